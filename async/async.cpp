@@ -1,0 +1,207 @@
+#include "async/async.hpp"
+
+#include <fmt/format.h>
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/post.hpp>
+
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <thread>
+
+namespace vezuz_izev {
+
+// Hangs one bell on several events and takes it down again on every way out.
+class EventWaiter {
+ public:
+  EventWaiter(const asio::any_io_executor& executor, std::vector<Event*> events)
+      : bell_(std::make_shared<Event::Bell>(executor, 1)) {
+    for (Event* event : events) {
+      std::lock_guard lock(event->state_->mutex);
+      if (event->fired()) bell_->try_send(boost::system::error_code());
+      event->state_->bells.push_back(bell_);
+      states_.push_back(event->state_);
+    }
+  }
+
+  ~EventWaiter() {
+    for (const auto& state : states_) {
+      std::lock_guard lock(state->mutex);
+      std::erase(state->bells, bell_);
+    }
+  }
+
+  Task<> rung() {
+    // A receive that was taken back says so in the channel's own code; the rest of the house knows one code for it.
+    const auto [error] = co_await bell_->async_receive(asio::as_tuple(asio::use_awaitable));
+    if (error) throw boost::system::system_error(asio::error::operation_aborted);
+  }
+
+ private:
+  std::shared_ptr<Event::Bell> bell_;
+  std::vector<std::shared_ptr<Event::State>> states_;
+};
+
+Event::Event() : state_(std::make_shared<State>()) {}
+
+void Event::fire() {
+  const auto state = state_;  // a woken waiter may destroy this event
+  std::lock_guard lock(state->mutex);
+  if (state->fired.exchange(true)) return;
+  for (const auto& bell : state->bells) bell->try_send(boost::system::error_code());
+}
+
+Task<> Event::wait() {
+  std::vector<Event*> only(1, this);
+  co_await first_of(std::move(only));
+}
+
+Task<std::size_t> first_of(std::vector<Event*> events) {
+  EventWaiter waiter(co_await asio::this_coro::executor, events);
+  while (true) {
+    for (std::size_t i = 0; i < events.size(); ++i)
+      if (events[i]->fired()) co_return i;
+    co_await waiter.rung();
+  }
+}
+
+Deadline::Deadline(const asio::any_io_executor& executor, std::chrono::nanoseconds after)
+    : passed_(std::make_shared<Event>()),
+      timer_(std::make_shared<asio::steady_timer>(asio::make_strand(executor), after)) {
+  timer_->async_wait([passed = passed_](boost::system::error_code error) {
+    if (!error) passed->fire();
+  });
+}
+
+Deadline::~Deadline() {
+  // Timers are not safe to touch from two threads; their own strand is where they may be cancelled.
+  asio::post(timer_->get_executor(), [timer = timer_] { timer->cancel(); });
+}
+
+Task<> sleep_for(std::chrono::nanoseconds duration) {
+  asio::steady_timer timer(co_await asio::this_coro::executor, duration);
+  co_await timer.async_wait(asio::use_awaitable);
+}
+
+namespace {
+
+class GrowingPool {
+ public:
+  void submit(std::function<void()> job) {
+    std::lock_guard lock(mutex_);
+    jobs_.push_back(std::move(job));
+    if (jobs_.size() > idle_) threads_.emplace_back([this] { work(); });
+    work_.notify_one();
+  }
+
+  // Finishes what was submitted and ends the threads.
+  void join() {
+    std::vector<std::thread> threads;
+    {
+      std::lock_guard lock(mutex_);
+      stopping_ = true;
+      threads.swap(threads_);
+    }
+    work_.notify_all();
+    for (std::thread& thread : threads) thread.join();
+  }
+
+ private:
+  void work() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+      ++idle_;
+      work_.wait(lock, [this] { return stopping_ || !jobs_.empty(); });
+      --idle_;
+      if (jobs_.empty()) return;
+      auto job = std::move(jobs_.front());
+      jobs_.pop_front();
+      lock.unlock();
+      job();
+      job = nullptr;
+      lock.lock();
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable work_;
+  std::deque<std::function<void()>> jobs_;
+  std::vector<std::thread> threads_;
+  std::size_t idle_ = 0;
+  bool stopping_ = false;
+};
+
+// The pool hangs on the I/O context, so that a task finds it without being handed it.
+class PoolService final : public asio::execution_context::service, public BlockingPool {
+ public:
+  using key_type = PoolService;
+  static inline asio::execution_context::id id;
+
+  explicit PoolService(asio::execution_context& context) : service(context) {}
+  void submit(std::function<void()> job) override { pool_.submit(std::move(job)); }
+  void join() { pool_.join(); }
+
+ private:
+  void shutdown() override { pool_.join(); }
+  GrowingPool pool_;
+};
+
+}  // namespace
+
+BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
+  return asio::use_service<PoolService>(asio::query(executor, asio::execution::context));
+}
+
+void TaskHandle::cancel() {
+  asio::post(state_->strand, [state = state_] { state->cancellation.emit(asio::cancellation_type::terminal); });
+}
+
+Task<> TaskHandle::stop(CancellationSignal& signal, std::chrono::nanoseconds patience) {
+  signal.fire();
+  Deadline deadline(co_await asio::this_coro::executor, patience);
+  if (co_await first_of(finished(), deadline.passed()) == 0) co_return;
+  cancel();
+  co_await finished().wait();
+}
+
+TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
+  TaskHandle handle;
+  handle.state_ = std::make_shared<TaskHandle::State>(executor);
+  const auto state = handle.state_;
+  asio::co_spawn(state->strand, std::move(task),
+                 asio::bind_cancellation_slot(state->cancellation.slot(), [state](std::exception_ptr error) {
+                   state->finished.fire();
+                   if (!error) return;
+                   try {
+                     std::rethrow_exception(error);
+                   } catch (const boost::system::system_error& failure) {
+                     if (failure.code() != asio::error::operation_aborted)
+                       fmt::print(stderr, "task failed: {}\n", failure.what());
+                   } catch (const std::exception& failure) {
+                     fmt::print(stderr, "task failed: {}\n", failure.what());
+                   }
+                 }));
+  return handle;
+}
+
+struct Runtime::State {
+  asio::io_context context;
+  asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(context);
+  std::vector<std::thread> workers;
+};
+
+Runtime::Runtime(unsigned workers) : state_(std::make_unique<State>()) {
+  for (unsigned i = 0; i < workers; ++i) state_->workers.emplace_back([this] { state_->context.run(); });
+}
+
+Runtime::~Runtime() {
+  state_->context.stop();
+  for (std::thread& worker : state_->workers) worker.join();
+  asio::use_service<PoolService>(state_->context).join();
+}
+
+asio::any_io_executor Runtime::executor() { return state_->context.get_executor(); }
+
+}  // namespace vezuz_izev

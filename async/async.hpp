@@ -1,0 +1,272 @@
+#pragma once
+
+#include "async/precompiled.hpp"
+
+// Tasks, the runtime that runs them, and the few things they wait for.
+//
+// A task that nobody waits for any more is cancelled: it unwinds from where it waits by an exception, and its
+// destructors clean up. Never catch that exception and go on.
+namespace vezuz_izev {
+
+namespace asio = boost::asio;
+
+template <class T = void>
+using Task = asio::awaitable<T>;
+
+using Milliseconds = std::chrono::milliseconds;
+
+// Something that happens once. Any thread may fire it, any number of tasks may wait for it.
+class Event {
+ public:
+  Event();
+  Event(const Event&) = delete;
+  Event& operator=(const Event&) = delete;
+
+  void fire();
+  bool fired() const { return state_->fired.load(); }
+  Task<> wait();
+
+ private:
+  friend class EventWaiter;
+  using Bell = asio::experimental::concurrent_channel<void(boost::system::error_code)>;
+  struct State {
+    std::atomic<bool> fired{false};
+    std::mutex mutex;
+    std::vector<std::shared_ptr<Bell>> bells;
+  };
+  std::shared_ptr<State> state_;
+};
+
+// Wakes at the first of several events and says which, as an index. When more than one has happened by then, the one
+// named first wins: `first_of(cancelled, deadline, answered)` never returns an answer after a cancellation.
+Task<std::size_t> first_of(std::vector<Event*> events);
+
+template <std::same_as<Event>... More>
+Task<std::size_t> first_of(Event& first, More&... more) {
+  std::vector<Event*> events{&first, &more...};
+  return first_of(std::move(events));
+}
+
+// The calling connection's signal that its client has gone. The endpoint fires it; flows test and await it.
+class CancellationSignal : public Event {};
+
+// Fires `passed` when the time is up; the destructor takes the timer back.
+class Deadline {
+ public:
+  Deadline(const asio::any_io_executor& executor, std::chrono::nanoseconds after);
+  ~Deadline();
+  Deadline(const Deadline&) = delete;
+  Deadline& operator=(const Deadline&) = delete;
+
+  Event& passed() { return *passed_; }
+
+ private:
+  std::shared_ptr<Event> passed_;
+  std::shared_ptr<asio::steady_timer> timer_;
+};
+
+Task<> sleep_for(std::chrono::nanoseconds duration);
+
+// A value that travels once, from any thread to one waiting task. A sender that is destroyed without sending, or a
+// receiver that is gone, ends the exchange for the other side.
+template <class T>
+class OneShot {
+  struct State {
+    std::mutex mutex;
+    std::optional<T> value;
+    bool receiver_gone = false;
+    Event settled;
+  };
+
+ public:
+  class Sender {
+   public:
+    Sender() = default;
+    explicit Sender(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    Sender(Sender&&) = default;
+    Sender& operator=(Sender&& other) {
+      close();
+      state_ = std::move(other.state_);
+      return *this;
+    }
+    ~Sender() { close(); }
+
+    // False when nobody will receive the value, which is then released here.
+    bool send(T value) {
+      const auto state = std::exchange(state_, nullptr);
+      if (!state) return false;
+      {
+        std::lock_guard lock(state->mutex);
+        if (state->receiver_gone) return false;
+        state->value.emplace(std::move(value));
+      }
+      state->settled.fire();
+      return true;
+    }
+
+    bool abandoned() const {
+      if (!state_) return true;
+      std::lock_guard lock(state_->mutex);
+      return state_->receiver_gone;
+    }
+
+   private:
+    void close() {
+      if (const auto state = std::exchange(state_, nullptr)) state->settled.fire();
+    }
+    std::shared_ptr<State> state_;
+  };
+
+  class Receiver {
+   public:
+    explicit Receiver(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    Receiver(Receiver&&) = default;
+    Receiver& operator=(Receiver&&) = delete;
+    ~Receiver() {
+      if (!state_) return;
+      std::optional<T> unclaimed;
+      std::lock_guard lock(state_->mutex);
+      state_->receiver_gone = true;
+      unclaimed.swap(state_->value);
+    }
+
+    Event& settled() { return state_->settled; }  // a value has come, or never will
+    std::optional<T> take() {
+      std::lock_guard lock(state_->mutex);
+      return std::exchange(state_->value, std::nullopt);
+    }
+    Task<std::optional<T>> receive() {
+      co_await settled().wait();
+      co_return take();
+    }
+
+   private:
+    std::shared_ptr<State> state_;
+  };
+
+  static std::pair<Sender, Receiver> make() {
+    auto state = std::make_shared<State>();
+    return {Sender(state), Receiver(state)};
+  }
+};
+
+// Threads for calls that block. Their number grows with demand, since one of them may wait for a person while others
+// queue for the token.
+class BlockingPool {
+ public:
+  static BlockingPool& of(const asio::any_io_executor& executor);
+  virtual void submit(std::function<void()> job) = 0;
+
+ protected:
+  ~BlockingPool() = default;
+};
+
+template <class Value>
+struct BlockingOutcome {
+  std::optional<Value> value;
+  std::exception_ptr error;
+  Event done;
+
+  Value take() {
+    if (error) std::rethrow_exception(error);
+    return std::move(*value);
+  }
+};
+
+template <>
+struct BlockingOutcome<void> {
+  std::exception_ptr error;
+  Event done;
+
+  void take() {
+    if (error) std::rethrow_exception(error);
+  }
+};
+
+// Runs `call` on the blocking pool. If the waiting task is cancelled, the call still runs to its end; so it must own
+// all that it touches.
+template <class Call, class Value = std::invoke_result_t<Call&>>
+Task<Value> run_blocking(Call call) {
+  auto outcome = std::make_shared<BlockingOutcome<Value>>();
+  auto owned_call = std::make_shared<Call>(std::move(call));
+  const auto executor = co_await asio::this_coro::executor;
+  BlockingPool::of(executor).submit([outcome, owned_call = std::move(owned_call)]() mutable {
+    try {
+      if constexpr (std::is_void_v<Value>)
+        (*owned_call)();
+      else
+        outcome->value.emplace((*owned_call)());
+    } catch (...) {
+      outcome->error = std::current_exception();
+    }
+    owned_call.reset();
+    outcome->done.fire();
+  });
+  co_await outcome->done.wait();
+  co_return outcome->take();
+}
+
+// A running task. Dropping the handle lets the task go on.
+class TaskHandle {
+ public:
+  TaskHandle() = default;
+
+  Event& finished() { return state_->finished; }
+  void cancel();  // the task unwinds at its next wait
+
+  // Fires `signal`, waits for the task to end by itself for at most `patience`, then cancels it.
+  Task<> stop(CancellationSignal& signal, std::chrono::nanoseconds patience = std::chrono::seconds(2));
+
+ private:
+  friend class Runtime;
+  friend TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
+  struct State {
+    explicit State(asio::any_io_executor executor) : strand(asio::make_strand(std::move(executor))) {}
+    asio::strand<asio::any_io_executor> strand;
+    asio::cancellation_signal cancellation;
+    Event finished;
+  };
+  std::shared_ptr<State> state_;
+};
+
+// Starts a task beside the others. An exception that leaves it is a bug and is reported on standard error; the
+// unwinding of a cancelled task is not.
+TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
+
+// Two worker threads and the blocking pool. The destructor ends every task where it waits; no new one may start then.
+class Runtime {
+ public:
+  explicit Runtime(unsigned workers = 2);
+  ~Runtime();
+  Runtime(const Runtime&) = delete;
+  Runtime& operator=(const Runtime&) = delete;
+
+  asio::any_io_executor executor();
+  TaskHandle spawn(Task<> task) { return vezuz_izev::spawn(executor(), std::move(task)); }
+
+  // Runs a task from an ordinary thread and waits for its value.
+  template <class T>
+  T run(Task<T> task) {
+    std::promise<T> promise;
+    auto future = promise.get_future();
+    spawn([](Task<T> task, std::promise<T> promise) -> Task<> {
+      try {
+        if constexpr (std::is_void_v<T>) {
+          co_await std::move(task);
+          promise.set_value();
+        } else {
+          promise.set_value(co_await std::move(task));
+        }
+      } catch (...) {
+        promise.set_exception(std::current_exception());
+      }
+    }(std::move(task), std::move(promise)));
+    return future.get();
+  }
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace vezuz_izev

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Text rules of Unicode and not of a locale. All functions take and give UTF-8.
+namespace vezuz_izev {
+
+bool is_utf8(std::string_view text);
+
+// Without the Unicode White_Space characters at both ends.
+std::string_view trim(std::string_view text);
+
+// The default lower-case mapping, the same under every locale.
+std::string lower_case(std::string_view text);
+
+std::string ascii_lower(std::string_view text);
+std::string ascii_upper(std::string_view text);
+
+std::size_t character_count(std::string_view text);  // code points
+
+// At most `characters` code points; never cuts one in half.
+std::string_view shorten(std::string_view text, std::size_t characters);
+
+}  // namespace vezuz_izev

@@ -1,0 +1,104 @@
+#include "foundation/time.hpp"
+
+#include <fmt/format.h>
+
+#include <ctime>
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono;
+
+std::tm utc_calendar(UtcTime time) {
+  const std::time_t seconds = floor<std::chrono::seconds>(time).time_since_epoch().count();
+  std::tm calendar{};
+  gmtime_r(&seconds, &calendar);
+  return calendar;
+}
+
+// Reads exactly `digits` decimal digits off the front.
+std::optional<int> take_number(std::string_view& text, std::size_t digits) {
+  if (text.size() < digits) return std::nullopt;
+  int value = 0;
+  for (const char digit : text.substr(0, digits)) {
+    if (digit < '0' || digit > '9') return std::nullopt;
+    value = value * 10 + (digit - '0');
+  }
+  text.remove_prefix(digits);
+  return value;
+}
+
+bool take(std::string_view& text, std::string_view any_of) {
+  if (text.empty() || any_of.find(text.front()) == any_of.npos) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+}  // namespace
+
+UtcTime system_time() { return time_point_cast<nanoseconds>(system_clock::now()); }
+
+std::string rfc3339(UtcTime time, int fraction_digits) {
+  std::string text = format_utc(time, "%Y-%m-%dT%H:%M:%S");
+  if (fraction_digits > 0) {
+    const auto fraction = (time - floor<seconds>(time)).count();
+    text += '.' + fmt::format("{:09}", fraction).substr(0, static_cast<std::size_t>(fraction_digits));
+  }
+  return text + 'Z';
+}
+
+std::string now_rfc3339(int fraction_digits) { return rfc3339(system_time(), fraction_digits); }
+
+std::optional<UtcTime> parse_rfc3339(std::string_view text) {
+  const auto years = take_number(text, 4);
+  if (!years || !take(text, "-")) return std::nullopt;
+  const auto months = take_number(text, 2);
+  if (!months || !take(text, "-")) return std::nullopt;
+  const auto days = take_number(text, 2);
+  if (!days || !take(text, "Tt ")) return std::nullopt;
+  const auto hour = take_number(text, 2);
+  if (!hour || !take(text, ":")) return std::nullopt;
+  const auto minute = take_number(text, 2);
+  if (!minute || !take(text, ":")) return std::nullopt;
+  const auto second = take_number(text, 2);
+  if (!second) return std::nullopt;
+
+  nanoseconds fraction{0};
+  if (take(text, ".")) {
+    std::int64_t unit = 100'000'000;
+    std::size_t digits = 0;
+    while (!text.empty() && text.front() >= '0' && text.front() <= '9') {
+      fraction += nanoseconds((text.front() - '0') * unit);
+      unit /= 10;
+      ++digits;
+      text.remove_prefix(1);
+    }
+    if (digits == 0) return std::nullopt;
+  }
+
+  minutes offset{0};
+  if (!take(text, "Zz")) {
+    const bool behind = text.starts_with('-');
+    if (!take(text, "+-")) return std::nullopt;
+    const auto offset_hours = take_number(text, 2);
+    if (!offset_hours || !take(text, ":")) return std::nullopt;
+    const auto offset_minutes = take_number(text, 2);
+    if (!offset_minutes || *offset_hours > 23 || *offset_minutes > 59) return std::nullopt;
+    offset = hours(*offset_hours) + minutes(*offset_minutes);
+    if (behind) offset = -offset;
+  }
+
+  const year_month_day date{year(*years), month(static_cast<unsigned>(*months)), day(static_cast<unsigned>(*days))};
+  const bool leap_second = *second == 60;
+  if (!text.empty() || !date.ok() || *hour > 23 || *minute > 59 || *second > 60) return std::nullopt;
+  const auto whole = sys_days(date) + hours(*hour) + minutes(*minute) + seconds(leap_second ? 59 : *second);
+  return time_point_cast<nanoseconds>(whole) + fraction - offset;
+}
+
+std::string format_utc(UtcTime time, const char* format) {
+  const std::tm calendar = utc_calendar(time);
+  char text[128];
+  return {text, std::strftime(text, sizeof text, format, &calendar)};
+}
+
+}  // namespace vezuz_izev

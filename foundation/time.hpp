@@ -1,0 +1,27 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vezuz_izev {
+
+using UtcTime = std::chrono::time_point<std::chrono::system_clock, std::chrono::nanoseconds>;
+
+// Code with time limits takes a clock, so that a test can turn it.
+using WallClock = std::function<UtcTime()>;
+UtcTime system_time();
+
+// "2026-03-01T08:15:00.123Z"; `fraction_digits` from 0 to 9, cut and not rounded.
+std::string rfc3339(UtcTime time, int fraction_digits);
+std::string now_rfc3339(int fraction_digits);
+
+// Any offset, any number of fraction digits; nothing where the text is no RFC 3339 time.
+std::optional<UtcTime> parse_rfc3339(std::string_view text);
+
+// strftime's letters, in UTC: "%Y-%m-%d %H:%M UTC".
+std::string format_utc(UtcTime time, const char* format);
+
+}  // namespace vezuz_izev

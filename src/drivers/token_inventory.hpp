@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+#include <unordered_map>
+
+#include "drivers/records.hpp"
+
+// The live list of local tokens, with what must be forgotten when it changes.
+namespace vezuz_izev {
+
+struct CachedPin {
+  std::string certificate_fingerprint;
+  SecretText pin;
+  std::uint64_t sequence = 0;  // never 0 once stored
+};
+
+struct TokenRegistry {
+  mutable std::shared_mutex mutex;
+  std::vector<TokenCertificateEntry> entries;
+  std::uint64_t generation = 0;  // rises with every invalidation, not when a new list is stored
+};
+
+struct PinCache {
+  std::mutex mutex;
+  std::unordered_map<std::string, CachedPin> entries;  // by token identifier
+  std::uint64_t next_sequence = 0;
+};
+
+// Lock order: a holder of the registry's lock may take the PIN cache's, never the other way round.
+struct TokenInventory {
+  TokenRegistry token_registry;
+  PinCache pin_cache;
+  std::atomic<std::uint64_t> token_epoch{0};  // rises whenever tokens or certificates came or went
+
+  std::mutex reported_mutex;
+  std::map<std::string, std::string> reported;  // token identifier to type, as telemetry last heard it
+};
+
+// Empties the list and the PIN cache and returns the new generation.
+std::uint64_t invalidate_token_registry(TokenInventory& inventory);
+
+// Stores a list that was read while the registry stood at `generation`. False, with nothing stored, when the registry
+// was invalidated meanwhile.
+bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
+                          std::vector<TokenCertificateEntry> list);
+
+std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry);
+
+// The provider, else the identifier's namespace, as a slug for telemetry; "remote-" before that of a shared token.
+std::string token_type_label(const TokenCertificateEntry& entry);
+
+// The tax code behind a marker such as "MST:" in a certificate's subject.
+std::optional<std::string> extract_tax_code(std::string_view subject);
+
+}  // namespace vezuz_izev

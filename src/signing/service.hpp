@@ -1,0 +1,26 @@
+#pragma once
+
+#include "drivers/drivers.hpp"
+#include "signing/confirmation.hpp"
+#include "signing/site_profiles.hpp"
+#include "signing/store.hpp"
+
+namespace vezuz_izev {
+
+class RemoteTokenRegistry;
+struct BridgeRequest;
+
+// What every way in shares: one per process, built at start-up, never replaced.
+struct SigningService {
+  std::shared_ptr<SignerStore> store;
+  std::shared_ptr<SignerBackend> backend;
+  std::shared_ptr<PdfSignerBackend> pdf_backend;
+  std::shared_ptr<UiBridge> ui;
+  SiteProfileRegistry site_profiles = default_site_profiles();
+  std::chrono::nanoseconds confirmation_timeout = std::chrono::seconds(120);
+  TokenInventory tokens;  // registry, PIN cache and epoch
+  std::shared_ptr<RemoteTokenRegistry> remote_tokens;
+  std::atomic<bool> pdf_signing_active{false};  // the PDF lock: one document at a time
+};
+
+}  // namespace vezuz_izev

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/result.hpp"
+
+// Origins, and how a dialog is worded for the website that asks.
+namespace vezuz_izev {
+
+// The one form in which origins are stored, compared and shown: "https://example.com:8443".
+Result<std::string> validate_origin(std::string_view origin);
+
+Result<> tax_portal_origin_allowed(std::string_view origin);
+
+// "https://*.example.com" covers https origins of strict subdomains, without a port.
+bool origin_matches_wildcard_pattern(std::string_view pattern, std::string_view origin);
+bool is_loopback_origin(std::string_view origin);
+
+struct ApprovalPrompt {
+  std::string title;
+  std::optional<std::string> body;
+};
+
+struct DigestPromptInput {
+  std::string origin;
+  std::string client_request_id;
+  std::string token_id;
+  std::string token_label;
+  std::string company_name;
+  std::string digest_text;
+  std::optional<std::string> description;
+};
+
+struct PdfPromptInput {
+  std::string origin;
+  std::string client_request_id;
+  std::string token_id;
+  std::string token_label;
+  std::string company_name;
+  std::string file_name;
+  std::string digest_text;
+  std::uint64_t byte_length = 0;
+  std::optional<std::string> description;
+};
+
+class SiteProfile {
+ public:
+  virtual ~SiteProfile() = default;
+  virtual std::string_view id() const = 0;
+  virtual std::span<const std::string_view> origin_patterns() const = 0;
+  virtual bool matches_origin(std::string_view canonical_origin) const = 0;
+  virtual ApprovalPrompt digest_prompt(const DigestPromptInput& input) const = 0;
+  virtual ApprovalPrompt pdf_prompt(const PdfPromptInput& input) const = 0;
+};
+
+struct SiteProfileRegistry {
+  std::vector<std::shared_ptr<const SiteProfile>> profiles;
+  std::shared_ptr<const SiteProfile> fallback;
+};
+
+SiteProfileRegistry default_site_profiles();
+std::shared_ptr<const SiteProfile> site_profile_for_origin(const SiteProfileRegistry& registry,
+                                                           std::string_view canonical_origin);
+
+}  // namespace vezuz_izev

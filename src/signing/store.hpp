@@ -1,0 +1,109 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/result.hpp"
+#include "foundation/time.hpp"
+
+struct sqlite3;
+
+// The agent's durable state: paired websites, permissions, requests with their outcomes, the audit log.
+namespace vezuz_izev {
+
+enum class SigningRequestState {
+  pending_website_pairing,
+  pending_token_permission,
+  pending_confirmation,
+  signing,
+  succeeded,
+  rejected,
+  failed,
+};
+
+struct SigningRequestRecord {
+  std::string id;
+  std::string client_request_id;
+  std::string origin;  // canonical, or "PKCS#11 · ..."
+  std::string token_id;
+  std::string digest_sha256;  // upper-case hexadecimal, or a batch's binding text
+  std::optional<std::string> description;
+  SigningRequestState state = SigningRequestState::pending_confirmation;
+  std::string created_at;
+  std::optional<std::string> resolved_at;
+  std::optional<std::string> result_json;
+  std::optional<std::string> error_code;
+};
+
+struct NewSigningRequest {
+  std::string id;
+  std::string client_request_id;
+  std::string origin;
+  std::string token_id;
+  std::string digest_sha256;
+  std::optional<std::string> description;
+  SigningRequestState state = SigningRequestState::pending_confirmation;
+};
+
+struct StoreError {
+  enum class Kind { sqlite, state_directory, poisoned, unknown_state, schema_too_new };
+  Kind kind;
+  std::string text;  // whole, as people read it
+};
+
+template <class T = void>
+using StoreResult = std::expected<T, StoreError>;
+
+ServiceError store_error_to_service_error(StoreError error);
+
+// One connection behind one lock. Every operation is one transaction: its statement and its audit row stand or fall
+// together. Safe from any thread; each call may wait for the disk.
+class SignerStore {
+ public:
+  // ":memory:" keeps the state for the life of the process.
+  static StoreResult<std::shared_ptr<SignerStore>> open(const std::filesystem::path& path,
+                                                        WallClock clock = system_time);
+  ~SignerStore();
+
+  // The newest request with that identifier.
+  StoreResult<std::optional<SigningRequestRecord>> find_request_by_client_id(const std::string& origin,
+                                                                             const std::string& client_request_id);
+  StoreResult<bool> website_is_paired(const std::string& origin);
+  StoreResult<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
+
+  StoreResult<SigningRequestRecord> insert_signing_request(const NewSigningRequest& request);
+
+  // Whatever the state was before. An absent result or error code keeps the stored one.
+  StoreResult<> update_request_state(const std::string& id, SigningRequestState state,
+                                     std::optional<std::string> result_json = {},
+                                     std::optional<std::string> error_code = {});
+
+  // The person cancels from the history: only while the request still waits for a confirmation. Tells whether it did.
+  StoreResult<bool> cancel_pending_request(const std::string& id);
+
+  // Closes a request that no outcome was recorded for. Tells whether there was anything to close.
+  StoreResult<bool> fail_unfinished_request(const std::string& id, const std::string& error_code);
+
+  StoreResult<> record_website_pairing(const std::string& origin);
+  Result<> grant_token_to_website(const std::string& origin, const std::string& token_id, bool pair_website,
+                                  bool allow_token);
+
+  StoreResult<std::vector<SigningRequestRecord>> list_recent_requests(int count);  // newest first
+
+  // Fails PKCS#11 requests whose module has not reported for ten minutes; returns how many.
+  StoreResult<int> reconcile_pkcs11_requests();
+
+ private:
+  SignerStore(sqlite3* connection, WallClock clock);
+
+  std::mutex mutex_;
+  sqlite3* connection_;
+  WallClock clock_;
+  bool poisoned_ = false;
+};
+
+}  // namespace vezuz_izev
