@@ -1,0 +1,33 @@
+#pragma once
+
+#include "signing/service.hpp"
+
+// The window, its dialogs and the tray: where people see what they sign.
+namespace vezuz_izev {
+
+struct RgbaImage {
+  int width = 0;
+  int height = 0;
+  Bytes pixels;  // four bytes each, row by row
+};
+
+// The icon that the program carries inside. An error holds the decoder's text.
+Result<RgbaImage> load_application_icon();
+
+// Body of the thread "signer-instance-activation". A second start of the agent asks on a loopback port to
+// have this window brought forward. Returns at once when the port is taken, else never.
+void signer_instance_activation(std::shared_ptr<UiCommandQueue> commands);
+
+struct UiStartInputs {
+  std::shared_ptr<UiCommandQueue> commands;
+  std::shared_ptr<SigningService> service;
+  RgbaImage icon;
+  bool viri_driver_enabled = true;  // for the threads that watch the tokens
+};
+
+// Opens the window and its tray, starts watching the tokens, and returns when the person quits; dialogs that
+// are still open are then answered with a refusal. Call it on the thread where GTK was initialised, which
+// must own the default main context. An error means that no window could be opened; nothing was started then.
+Result<> run_native_ui(UiStartInputs inputs);
+
+}  // namespace vezuz_izev
