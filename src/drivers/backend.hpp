@@ -5,19 +5,22 @@
 
 namespace vezuz_izev {
 
-// How asynchronous code reaches the tokens. Each call runs on the blocking pool, one token operation at a time; its
-// arguments are owned by the call, and a PIN is wiped on every way out.
+// How asynchronous code reaches the tokens. Each call runs on the blocking pool, one token operation at a
+// time; its arguments are owned by the call, and a PIN is wiped on every way out.
 class SignerBackend {
  public:
   virtual ~SignerBackend() = default;
 
   virtual Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() = 0;  // reads every token afresh
-  virtual Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest, SecretText pin) = 0;
+  virtual Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
+                                                          SecretText pin) = 0;
   virtual Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string token_id,
                                                                         std::vector<Sha256> digests,
                                                                         SecretText pin) = 0;
-  virtual Task<Result<TokenSignature>> sign_sha1_digest(std::string token_id, Sha1 digest, SecretText pin) = 0;
-  virtual Task<Result<std::vector<TokenSignature>>> sign_sha1_digests(std::string token_id, std::vector<Sha1> digests,
+  virtual Task<Result<TokenSignature>> sign_sha1_digest(std::string token_id, Sha1 digest,
+                                                        SecretText pin) = 0;
+  virtual Task<Result<std::vector<TokenSignature>>> sign_sha1_digests(std::string token_id,
+                                                                      std::vector<Sha1> digests,
                                                                       SecretText pin) = 0;
   virtual Task<Result<>> verify_pin(std::string token_id, SecretText pin) = 0;
 };

@@ -42,14 +42,15 @@ struct TokenInventory {
 // Empties the list and the PIN cache and returns the new generation.
 std::uint64_t invalidate_token_registry(TokenInventory& inventory);
 
-// Stores a list that was read while the registry stood at `generation`. False, with nothing stored, when the registry
-// was invalidated meanwhile.
+// Stores a list that was read while the registry stood at `generation`. False, with nothing stored, when the
+// registry was invalidated meanwhile.
 bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
                           std::vector<TokenCertificateEntry> list);
 
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry);
 
-// The provider, else the identifier's namespace, as a slug for telemetry; "remote-" before that of a shared token.
+// The provider, else the identifier's namespace, as a slug for telemetry; "remote-" before that of a shared
+// token.
 std::string token_type_label(const TokenCertificateEntry& entry);
 
 // The tax code behind a marker such as "MST:" in a certificate's subject.

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "drivers/backend.hpp"
+#include "drivers/token_driver.hpp"
+
+namespace vezuz_izev {
+
+// Runs the blocking drivers on the blocking pool, one token operation at a time. Start-up makes one and hands
+// it on as both backends.
+class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
+ public:
+  explicit DriverAdapter(DriverRegistry registry);
+
+  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
+  Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
+                                                  SecretText pin) override;
+  Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string token_id,
+                                                                std::vector<Sha256> digests,
+                                                                SecretText pin) override;
+  Task<Result<TokenSignature>> sign_sha1_digest(std::string token_id, Sha1 digest, SecretText pin) override;
+  Task<Result<std::vector<TokenSignature>>> sign_sha1_digests(std::string token_id, std::vector<Sha1> digests,
+                                                              SecretText pin) override;
+  Task<Result<>> verify_pin(std::string token_id, SecretText pin) override;
+
+  Task<Result<>> prepare_pdf(std::string token_id, std::string signing_request_id, Bytes pdf) override;
+  Task<Result<SignedPdf>> sign_pdf(PdfSignJob job) override;
+
+ private:
+  struct Tokens {
+    DriverRegistry registry;
+    std::mutex lock;
+  };
+  std::shared_ptr<Tokens> tokens_;  // a call whose caller has gone still runs to its end
+};
+
+}  // namespace vezuz_izev
