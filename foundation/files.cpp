@@ -1,0 +1,70 @@
+#include "foundation/files.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace vezuz_izev {
+namespace {
+
+using std::filesystem::path;
+
+struct Descriptor {
+  int number;
+  ~Descriptor() {
+    if (number >= 0) ::close(number);
+  }
+};
+
+std::unexpected<FileFailure> failed(const path& path) {
+  return std::unexpected(FileFailure{path, std::error_code(errno, std::generic_category())});
+}
+
+bool write_all(int descriptor, std::string_view content) {
+  while (!content.empty()) {
+    const auto written = ::write(descriptor, content.data(), content.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return false;
+    content.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return true;
+}
+
+std::expected<void, FileFailure> write_and_move(const path& temporary, std::string_view content,
+                                                const path& target) {
+  const Descriptor file{::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600)};
+  // A file that an earlier process left under this name may have been readable by others.
+  if (file.number < 0 || ::fchmod(file.number, 0600) != 0) return failed(temporary);
+  if (!write_all(file.number, content) || ::fsync(file.number) != 0) return failed(temporary);
+  if (::rename(temporary.c_str(), target.c_str()) != 0) return failed(target);
+  return {};
+}
+
+}  // namespace
+
+std::expected<std::string, FileFailure> read_file(const path& path) {
+  const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+  if (file.number < 0) return failed(path);
+  std::string content;
+  char block[16384];
+  while (true) {
+    const auto count = ::read(file.number, block, sizeof block);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return failed(path);
+    if (count == 0) return content;
+    content.append(block, static_cast<std::size_t>(count));
+  }
+}
+
+std::expected<void, FileFailure> replace_private_file(const path& target, std::string_view content) {
+  const auto temporary =
+      target.parent_path() / fmt::format(".{}.{}.tmp", target.filename().native(), ::getpid());
+  auto written = write_and_move(temporary, content, target);
+  if (!written) ::unlink(temporary.c_str());
+  return written;
+}
+
+}  // namespace vezuz_izev
