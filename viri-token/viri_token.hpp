@@ -1,0 +1,51 @@
+#pragma once
+
+// Speaks to tokens of the ePass2003 family: finds them, reads their certificates, presents the PIN, signs.
+//
+// Most callers need only this page. Each function opens the card, does its work inside one transaction, and
+// leaves the card reset and without a verified PIN, whatever happens. All block; none starts a thread or
+// keeps anything.
+#include "viri-token/certificate.hpp"
+#include "viri-token/pcsc.hpp"
+#include "viri-token/signing.hpp"
+#include "viri-token/usb.hpp"
+#include "viri-token/watcher.hpp"
+
+namespace vezuz_izev {
+
+// One certificate out of all that are plugged in.
+struct CertificateChoice {
+  std::string certificate_id;  // read by parse_certificate_id; a SHA-256 fingerprint names just one
+  CertificateFilter filter = {};
+  StartKeys start_keys = StartKeys::as_delivered();
+};
+
+struct PortCertificate {
+  std::string port;  // the reader or device that holds the token
+  CardCertificate certificate;
+};
+
+// The certificates of every usable token. A port that fails is passed over; its error is returned only when
+// no certificate was read at all. No reader or no token gives an empty list.
+TokenResult<std::vector<PortCertificate>> read_token_certificates(
+    TokenPorts& ports, const StartKeys& start_keys = StartKeys::as_delivered());
+
+// The same over PC/SC, without telling the readers.
+TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader = {});
+
+// These look through the ports for the token that holds the certificate, passing over those that cannot be
+// read. All digests are signed through one secure channel and after one presentation of the PIN.
+//
+//   const auto ports = pcsc_ports();
+//   auto signatures = sign_sha256_digests_on_token(*ports, {fingerprint}, pin, digests);
+TokenResult<> verify_pin_on_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin);
+TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts& ports,
+                                                                     const CertificateChoice& choice,
+                                                                     const SecretText& pin,
+                                                                     std::span<const Sha256> digests);
+TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& ports,
+                                                                   const CertificateChoice& choice,
+                                                                   const SecretText& pin,
+                                                                   std::span<const Sha1> digests);
+
+}  // namespace vezuz_izev

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/bytes.hpp"
+
+namespace vezuz_izev {
+
+struct ReaderStatus {
+  std::string reader;
+  bool card_present = false;
+  Bytes atr;                             // empty also for a card that does not answer
+  unsigned insertions_and_removals = 0;  // tells a card that was swapped between two looks
+
+  bool operator==(const ReaderStatus&) const = default;
+};
+
+struct PcscStatus {
+  bool service_running = false;  // the PC/SC daemon answers
+  std::vector<ReaderStatus> readers;
+
+  bool operator==(const PcscStatus&) const = default;
+};
+
+// Sees cards, readers and the PC/SC daemon itself come and go. It has no thread: the caller's thread waits in
+// it, slice by slice.
+//
+//   while (!watcher.cancelled())
+//     if (const auto status = watcher.wait()) ...
+class ReaderWatcher {
+ public:
+  ReaderWatcher();
+  ~ReaderWatcher();
+
+  // Waits for at most one slice. Gives the new state of things when it is not the one given last (the first
+  // call always gives one), nothing when the slice passed quietly. A daemon that is absent also costs a whole
+  // slice.
+  std::optional<PcscStatus> wait(std::chrono::milliseconds slice = std::chrono::milliseconds(500));
+
+  // From any thread. Ends the running wait at once, and every later one.
+  void cancel();
+  bool cancelled() const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace vezuz_izev
