@@ -1,0 +1,34 @@
+#pragma once
+
+#include "async/async.hpp"
+#include "foundation/result.hpp"
+
+// Other programs. A child gets no descriptor of ours from 3 up, reads nothing (its input is empty) and, when
+// its time is over, goes together with all that it started.
+namespace vezuz_izev {
+
+struct Command {
+  std::vector<std::string> arguments;  // the program first; a name without "/" is looked for in PATH
+  std::optional<Milliseconds> time_limit;
+  std::size_t output_limit = 1 << 20;  // kept of each of its two outputs; the rest is read and dropped
+};
+
+struct CommandOutcome {
+  int exit_code = -1;  // -1 when a signal or the time limit ended it
+  bool timed_out = false;
+  std::string output;
+  std::string error_output;
+
+  bool succeeded() const { return exit_code == 0; }
+};
+
+// Runs a program to its end. It fails, with the system's own text, only when the program cannot be started.
+Result<CommandOutcome> run_command(const Command& command);
+
+// The same for a task. If the task is cancelled, the program is ended at once.
+Task<Result<CommandOutcome>> await_command(Command command);
+
+// Starts a program that outlives its caller, and this process too.
+Result<> start_command(const std::vector<std::string>& arguments);
+
+}  // namespace vezuz_izev

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <filesystem>
+
+#include "foundation/bytes.hpp"
+#include "foundation/result.hpp"
+#include "net/http.hpp"
+
+// Sockets, and TLS on them.
+namespace vezuz_izev {
+
+// A listening TCP socket that no child process inherits. Whoever binds it hands it to a `HttpServer` or
+// accepts from it. Failures: "address_in_use", "address_unavailable" (no such address or no such family
+// here), "socket_failed"; the message is the system's own.
+class BoundSocket {
+ public:
+  // `address` is one of this machine's, such as "127.0.0.1" or "::1"; port 0 takes any free one.
+  static Result<BoundSocket> open(const std::string& address, std::uint16_t port);
+
+  BoundSocket(BoundSocket&& other) noexcept
+      : descriptor_(std::exchange(other.descriptor_, -1)), port_(other.port_) {}
+  BoundSocket& operator=(BoundSocket&& other) noexcept;
+  ~BoundSocket();
+
+  std::uint16_t port() const { return port_; }
+  int release() { return std::exchange(descriptor_, -1); }
+
+ private:
+  BoundSocket(int descriptor, std::uint16_t port) : descriptor_(descriptor), port_(port) {}
+  int descriptor_ = -1;
+  std::uint16_t port_ = 0;
+};
+
+// A certificate chain and its key, as a server shows them: TLS 1.2 and 1.3, "http/1.1" only. Cheap to copy.
+class TlsIdentity {
+ public:
+  static Result<TlsIdentity> from_pem(std::string_view certificates, std::string_view key);
+  static Result<TlsIdentity> from_files(const std::filesystem::path& certificates,
+                                        const std::filesystem::path& key);
+
+  struct Context;
+  const std::shared_ptr<Context>& context() const { return context_; }
+
+ private:
+  explicit TlsIdentity(std::shared_ptr<Context> context) : context_(std::move(context)) {}
+  std::shared_ptr<Context> context_;
+};
+
+// The one server that a client trusts: its certificate must be signed by this one (or be it) and carry the
+// name.
+struct PinnedServer {
+  Bytes certificate;  // DER
+  std::string name;
+};
+
+class ByteStream;
+
+// One TCP connection outside the HTTP server: open or accept it, put TLS on it, make a WebSocket of it. Each
+// step has its own time limit and fails with "timed_out" when that passes.
+class TcpConnection {
+ public:
+  static Task<Result<TcpConnection>> open(std::string host, std::uint16_t port, Milliseconds limit);
+
+  Task<Result<>> start_tls(TlsIdentity identity, Milliseconds limit);  // as the server
+  Task<Result<>> start_tls(PinnedServer server, Milliseconds limit);   // as the client
+
+  explicit TcpConnection(std::shared_ptr<ByteStream> stream) : stream_(std::move(stream)) {}
+  const std::shared_ptr<ByteStream>& stream() const { return stream_; }
+
+ private:
+  std::shared_ptr<ByteStream> stream_;
+};
+
+// Accepts single connections from a socket that has no `HttpServer`.
+class TcpAcceptor {
+ public:
+  TcpAcceptor(const asio::any_io_executor& executor, BoundSocket socket);
+  ~TcpAcceptor();
+  Task<Result<TcpConnection>> accept();
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace vezuz_izev

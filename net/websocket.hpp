@@ -1,0 +1,100 @@
+#pragma once
+
+#include "foundation/result.hpp"
+#include "net/connection.hpp"
+
+namespace vezuz_izev {
+
+constexpr std::size_t DEFAULT_MESSAGE_LIMIT = 16 << 20;
+
+struct WebSocketMessage {
+  std::string data;
+  bool is_text = true;
+};
+
+// An open WebSocket of either role. It is read all the time, with room for one message, so that pings are
+// answered and a peer that leaves is noticed while its session is busy. Letting go of it drops the
+// connection, without a Close frame but after all that was sent. One task receives at a time; any may send.
+class WebSocket {
+ public:
+  // The next message. Then the end: "peer_closed" (a Close frame), "connection_ended", or "connection_failed"
+  // with the reason (a message above the limit or text that is not UTF-8 among them).
+  Task<Result<WebSocketMessage>> receive();
+
+  // For `first_of`: fired while `receive` would return at once.
+  Event& arrival();
+
+  // One frame, whatever its length; done when it is written.
+  Task<Result<>> send(std::string text);
+  Task<Result<>> send(WebSocketMessage message);
+  Task<Result<>> ping(std::string payload);
+
+  // Sends a Close frame. Then let go of the socket.
+  Task<> close(std::uint16_t code, std::string reason);
+
+  CancellationSignal& peer_gone();
+  std::chrono::steady_clock::time_point last_heard() const;  // any frame, pings and pongs too
+
+  struct State;
+  explicit WebSocket(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  WebSocket(WebSocket&&) = default;
+  WebSocket& operator=(WebSocket&&) = default;
+  ~WebSocket();
+
+ private:
+  std::shared_ptr<State> state_;
+};
+
+// ---- In a handler of the HTTP server
+
+using WebSocketSession = std::function<Task<>(WebSocket)>;
+
+// Pages see which check of the opening handshake fails first, and the dialects differ in the last two.
+enum class HandshakeOrder { key_before_version, version_before_key };
+
+// The answer to a request that is no opening handshake, or none when it is one.
+std::optional<HttpResponse> refuse_handshake(const HttpRequest& request,
+                                             HandshakeOrder order = HandshakeOrder::key_before_version);
+
+// Answers a good handshake. `session` then runs as a task of its own, which outlives the server's stop; it
+// ends with its connection, or with the runtime. `headers` are added to the answer.
+HttpResponse accept_websocket(const HttpRequest& request, WebSocketSession session,
+                              std::size_t message_limit = DEFAULT_MESSAGE_LIMIT, HttpHeaders headers = {});
+
+// ---- On a connection of one's own
+
+// As the server: takes an opening handshake for any path.
+Task<Result<WebSocket>> accept_websocket(TcpConnection connection, Milliseconds limit,
+                                         std::size_t message_limit = DEFAULT_MESSAGE_LIMIT);
+
+// As the client: `host` is the Host header, `target` the path and query, both as they stand in the URL.
+Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string host, std::string target,
+                                       Milliseconds limit, std::size_t message_limit = DEFAULT_MESSAGE_LIMIT);
+
+// ---- Waiting for the user while the page is still there
+
+using MessageAnswer = std::function<Task<bool>(WebSocketMessage)>;
+
+// True when `operation` ended by itself while the peer was there.
+Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancel, Task<> operation,
+                               MessageAnswer answer);
+
+template <class T>
+Task<> keep_outcome(Task<T> operation, std::shared_ptr<std::optional<T>> outcome) {
+  outcome->emplace(co_await std::move(operation));
+}
+
+// Runs `operation` and meanwhile hands what arrives to `answer`, which says whether its reply could be sent.
+// An arrival is served before the operation's end. When the peer has gone, `cancel` fires, the operation has
+// two seconds to end by itself and is cancelled; the result is then none, whatever the operation returned.
+template <class T>
+Task<std::optional<T>> run_while_connected(WebSocket& socket, CancellationSignal& cancel, Task<T> operation,
+                                           MessageAnswer answer) {
+  auto outcome = std::make_shared<std::optional<T>>();
+  Task<> kept = keep_outcome<T>(std::move(operation), outcome);
+  const bool connected = co_await watch_while_running(socket, cancel, std::move(kept), std::move(answer));
+  if (!connected) co_return std::nullopt;
+  co_return std::move(*outcome);
+}
+
+}  // namespace vezuz_izev
