@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string_view>
 
 // Addresses of the world outside, in one place. A build for other services replaces this file.
@@ -7,15 +8,26 @@ namespace vezuz_izev::settings {
 
 inline constexpr std::string_view BUILD_VERSION = "2026.08.02.1";
 
+// Public authorities.
 inline constexpr std::string_view TAX_PUBLIC_SERVICE_ORIGIN = "https://dichvucong.gdt.gov.vn";
 inline constexpr std::string_view TAX_FILING_ORIGIN = "https://thuedientu.gdt.gov.vn";
 inline constexpr std::string_view CUSTOMS_SUBDOMAINS = "https://*.customs.gov.vn";
+inline constexpr std::string_view CUSTOMS_PAYMENT_ORIGIN = "https://epayment.customs.gov.vn";
 
 // Services whose real addresses are not known stand under reserved names.
 inline constexpr std::string_view MAKER_SUBDOMAINS = "https://*.zarvo.example";
 inline constexpr std::string_view VIRI_SUBDOMAINS = "https://*.viri.example";
 inline constexpr std::string_view DAZODADAR_SUBDOMAINS = "https://*.dazodadar.example";
+inline constexpr std::string_view EFY_PORTAL_ORIGIN = "https://ebhxh.efy.example";
 inline constexpr std::string_view MINVOICE_NET_SUBDOMAINS = "https://*.d-erazado-net.example";
 inline constexpr std::string_view MINVOICE_COM_VN_SUBDOMAINS = "https://*.d-erazado-com-vn.example";
+inline constexpr std::string_view MINVOICE_PORTAL_ORIGIN = "https://hoadon.d-erazado-com-vn.example";
+
+// The websites that an integration serves.
+inline constexpr std::array TAX_PORTAL_ORIGINS{TAX_PUBLIC_SERVICE_ORIGIN, CUSTOMS_SUBDOMAINS,
+                                               TAX_FILING_ORIGIN};
+inline constexpr std::array VIRI_ORIGINS{VIRI_SUBDOMAINS, DAZODADAR_SUBDOMAINS};
+inline constexpr std::array EPAYMENT247_ORIGINS{CUSTOMS_SUBDOMAINS, TAX_FILING_ORIGIN, MAKER_SUBDOMAINS};
+inline constexpr std::array MINVOICE_NET_ORIGINS{MINVOICE_NET_SUBDOMAINS, MINVOICE_PORTAL_ORIGIN};
 
 }  // namespace vezuz_izev::settings

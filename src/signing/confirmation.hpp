@@ -75,23 +75,28 @@ class UiCommandQueue {
   std::deque<UiCommand> take_all();
   void close();  // releases what still waits
 
-  // What wakes the window. Until it is set, commands wait for the window's first frame.
+  // What wakes the window. Until it is set, commands wait for the window's first frame. Once this returns,
+  // the former waker is never called again. A waker must not call back into the queue.
   void set_waker(std::function<void()> wake);
   void wake();
 
  private:
   std::mutex mutex_;
   std::deque<UiCommand> commands_;
-  std::function<void()> wake_;
   bool closed_ = false;
+
+  std::mutex waker_mutex_;
+  std::function<void()> waker_;
 };
 
+// The service's only way to the window. No call waits, so destructors may use it too.
 class UiBridge {
  public:
   virtual ~UiBridge() = default;
 
-  // Nothing when the window is gone or closed the dialog without an answer.
-  virtual Task<std::optional<ConfirmationAnswer>> request_confirmation(ConfirmationRequest request) = 0;
+  // The receiver settles without a value when the window is gone or closed the dialog without an answer.
+  // Whoever drops it no longer wants an answer.
+  virtual OneShot<ConfirmationAnswer>::Receiver request_confirmation(ConfirmationRequest request) = 0;
   virtual void dismiss_confirmation(const std::string& id) = 0;
   virtual void notify_error(std::string text) = 0;
 };
@@ -101,7 +106,7 @@ class UiHandle final : public UiBridge {
  public:
   explicit UiHandle(std::shared_ptr<UiCommandQueue> commands) : commands_(std::move(commands)) {}
 
-  Task<std::optional<ConfirmationAnswer>> request_confirmation(ConfirmationRequest request) override;
+  OneShot<ConfirmationAnswer>::Receiver request_confirmation(ConfirmationRequest request) override;
   void dismiss_confirmation(const std::string& id) override;
   void notify_error(std::string text) override;
 
@@ -111,9 +116,11 @@ class UiHandle final : public UiBridge {
 
 struct SigningService;
 
-// The one wait for a local approval: ends with the caller's cancellation, the service's time limit or the answer, in
-// this order of precedence. A refusal is an answer, not an error. Whoever abandons the wait closes the dialog.
-Task<Result<ConfirmationAnswer>> await_local_confirmation(ConfirmationRequest request, SigningService& service,
+// The one wait for a local approval: ends with the caller's cancellation, the service's time limit or the
+// answer, in this order of precedence. A refusal is an answer, not an error. Whoever abandons the wait closes
+// the dialog.
+Task<Result<ConfirmationAnswer>> await_local_confirmation(ConfirmationRequest request,
+                                                          SigningService& service,
                                                           CancellationSignal& cancellation);
 
 // The PIN of an approval; nothing when it was refused or the PIN is empty.

@@ -2,13 +2,17 @@
 
 #include "drivers/drivers.hpp"
 #include "signing/confirmation.hpp"
+#include "signing/remote_tokens.hpp"
 #include "signing/site_profiles.hpp"
 #include "signing/store.hpp"
 
 namespace vezuz_izev {
 
-class RemoteTokenRegistry;
-struct BridgeRequest;
+// A signature that the PKCS#11 bridge has under way.
+struct BridgeRequest {
+  std::string token_type;
+  std::chrono::steady_clock::time_point started;
+};
 
 // What every way in shares: one per process, built at start-up, never replaced.
 struct SigningService {
@@ -18,9 +22,13 @@ struct SigningService {
   std::shared_ptr<UiBridge> ui;
   SiteProfileRegistry site_profiles = default_site_profiles();
   std::chrono::nanoseconds confirmation_timeout = std::chrono::seconds(120);
+  WallClock clock = system_time;
   TokenInventory tokens;  // registry, PIN cache and epoch
-  std::shared_ptr<RemoteTokenRegistry> remote_tokens;
+  std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
   std::atomic<bool> pdf_signing_active{false};  // the PDF lock: one document at a time
+
+  std::mutex bridge_requests_mutex;
+  std::map<std::string, BridgeRequest> bridge_requests;  // by signing request identifier
 };
 
 }  // namespace vezuz_izev

@@ -1,8 +1,13 @@
 #pragma once
 
-#include "signing/service.hpp"
+#include "signing/certificate_choice.hpp"
+#include "signing/request_steps.hpp"
+#include "signing/results.hpp"
 
 // The one road to a signature: origin, choice of token, approval, PIN, signature, record.
+//
+// Every request carries the cancellation signal of its connection. A caller may also drop a call at any
+// point: the dialog closes, the PIN is wiped and the stored request is closed.
 namespace vezuz_izev {
 
 struct SignDigestRequest {
@@ -15,14 +20,37 @@ struct SignDigestRequest {
   std::shared_ptr<CancellationSignal> cancel;
 };
 
-struct SignedDigest {
-  std::string signing_request_id;
-  std::string signature_base64;
-  CertificateIdentity certificate;
-  std::string algorithm;
+Task<Result<SignedDigest>> sign_digest(SignDigestRequest request);
+
+// 32 bytes from canonical standard Base64.
+Result<Sha256> decode_digest(std::string_view text);
+
+// For pages that still ask for SHA-1. Only a local token signs.
+struct LegacySha1Request {
+  std::shared_ptr<SigningService> service;
+  std::string origin;
+  std::string client_request_id;
+  std::optional<std::string> preferred_token_id;
+  Sha1 digest{};
+  std::optional<std::string> description;
+  std::shared_ptr<CancellationSignal> cancellation;
 };
 
-Task<Result<SignedDigest>> sign_digest(SignDigestRequest request);
+Task<Result<SignedDigest>> sign_legacy_sha1_digest(LegacySha1Request request);
+
+// 1 to 256 digests with one PIN, for D-Erazado's verified origins. Only a local token signs.
+struct Sha1BatchRequest {
+  std::shared_ptr<SigningService> service;
+  std::string origin;
+  std::string client_request_id;
+  std::optional<std::string> preferred_token_id;
+  std::vector<Sha1> digests;
+  std::optional<std::string> description;
+  std::shared_ptr<CancellationSignal> cancellation;
+  StageReport report_stage = nullptr;
+};
+
+Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Sha1BatchRequest request);
 
 enum class TimestampMode : std::uint8_t { automatic, never, operator_choice };
 
@@ -41,24 +69,30 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-struct PdfSigningResult {
-  Bytes pdf;
-  std::string signing_request_id;
-  std::string file_name;
-  std::string company_name;
-  std::uint32_t page_number = 0;
-  std::string field_name;
-  CertificateIdentity certificate;
-  std::string algorithm;
-};
-
+// One document at a time in the whole program; another gets `token_busy` at once.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(PdfSigningRequest request);
 
-// For websites: the field is named after the client's identifier, a timestamp is added when one is configured.
+// For websites: the field is named after the client's identifier, a timestamp is added when one is
+// configured.
 Task<Result<PdfSigningResult>> sign_website_pdf(PdfSigningRequest request);
 
-// Local tokens first, then by name. Reads the tokens only when none is known.
-Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service);
-Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);
+// The parts of the PDF flow that the holder of a shared token uses too.
+
+// Held while one document is being signed.
+class PdfSigningLock {
+ public:
+  static Result<PdfSigningLock> take(std::shared_ptr<SigningService> service);
+  PdfSigningLock(PdfSigningLock&&) = default;
+  PdfSigningLock& operator=(PdfSigningLock&&) = delete;
+  ~PdfSigningLock();
+
+ private:
+  explicit PdfSigningLock(std::shared_ptr<SigningService> service) : service_(std::move(service)) {}
+  std::shared_ptr<SigningService> service_;
+};
+
+Result<> check_pdf_bytes(ByteView pdf);
+std::string signed_pdf_file_name(std::string_view name);
+bool timestamp_server_is_configured();
 
 }  // namespace vezuz_izev

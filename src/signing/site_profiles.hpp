@@ -8,19 +8,10 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/result.hpp"
+#include "signing/origins.hpp"
 
-// Origins, and how a dialog is worded for the website that asks.
+// How a dialog is worded for the website that asks.
 namespace vezuz_izev {
-
-// The one form in which origins are stored, compared and shown: "https://example.com:8443".
-Result<std::string> validate_origin(std::string_view origin);
-
-Result<> tax_portal_origin_allowed(std::string_view origin);
-
-// "https://*.example.com" covers https origins of strict subdomains, without a port.
-bool origin_matches_wildcard_pattern(std::string_view pattern, std::string_view origin);
-bool is_loopback_origin(std::string_view origin);
 
 struct ApprovalPrompt {
   std::string title;

@@ -60,8 +60,8 @@ using StoreResult = std::expected<T, StoreError>;
 
 ServiceError store_error_to_service_error(StoreError error);
 
-// One connection behind one lock. Every operation is one transaction: its statement and its audit row stand or fall
-// together. Safe from any thread; each call may wait for the disk.
+// One connection behind one lock. Every operation is one transaction: its statement and its audit row stand
+// or fall together. Safe from any thread; each call may wait for the disk.
 class SignerStore {
  public:
   // ":memory:" keeps the state for the life of the process.
@@ -70,8 +70,8 @@ class SignerStore {
   ~SignerStore();
 
   // The newest request with that identifier.
-  StoreResult<std::optional<SigningRequestRecord>> find_request_by_client_id(const std::string& origin,
-                                                                             const std::string& client_request_id);
+  StoreResult<std::optional<SigningRequestRecord>> find_request_by_client_id(
+      const std::string& origin, const std::string& client_request_id);
   StoreResult<bool> website_is_paired(const std::string& origin);
   StoreResult<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
 
@@ -82,7 +82,8 @@ class SignerStore {
                                      std::optional<std::string> result_json = {},
                                      std::optional<std::string> error_code = {});
 
-  // The person cancels from the history: only while the request still waits for a confirmation. Tells whether it did.
+  // The person cancels from the history: only while the request still waits for a confirmation. Tells whether
+  // it did.
   StoreResult<bool> cancel_pending_request(const std::string& id);
 
   // Closes a request that no outcome was recorded for. Tells whether there was anything to close.

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <map>
+#include <shared_mutex>
+
+#include "async/async.hpp"
+#include "drivers/records.hpp"
+#include "foundation/time.hpp"
+
+// Tokens that paired machines share with this one, as the signing service sees them.
+namespace vezuz_izev {
+
+struct RemoteDigestRequest {
+  std::string origin;
+  std::string request_id;
+  std::string holder_token_id;
+  std::optional<std::string> description;
+  Sha256 digest;
+};
+
+struct RemotePdfRequest {
+  std::string origin;
+  std::string request_id;
+  std::string holder_token_id;
+  std::string file_name;
+  Bytes pdf;
+  std::optional<std::string> description;
+  std::string signature_id;
+  VisualSignatureMode visual_signature_mode = VisualSignatureMode::automatic;
+};
+
+// The way to the machine that holds the token; its own person approves there. A session that has ended, or
+// ends before it answers, gives `remote_disconnected`.
+class HolderSession {
+ public:
+  virtual ~HolderSession() = default;
+  virtual Task<Result<TokenSignature>> sign_digest(RemoteDigestRequest request) = 0;
+  virtual Task<Result<SignedPdf>> sign_pdf(RemotePdfRequest request) = 0;
+};
+
+struct RemoteTokenEntry {
+  TokenCertificateEntry token;       // status "ready", or "reconnecting" while the session is being resumed
+  std::string holder_token_id;       // the token's name on the holder's machine
+  std::vector<std::string> origins;  // what the grant covers: exact origins and wildcard patterns
+  std::shared_ptr<HolderSession> session;
+};
+
+struct RemoteTokenRegistry {
+  std::shared_mutex mutex;
+  std::map<std::string, RemoteTokenEntry>
+      entries;  // by the identifier under which this machine lists the token
+  WallClock clock = system_time;
+};
+
+ServiceError remote_disconnected_error();
+
+void prune_expired_remote_tokens(RemoteTokenRegistry& registry);
+
+// Both forget expired grants first.
+std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& registry);
+std::vector<TokenCertificateEntry> remote_tokens_for_origin(RemoteTokenRegistry& registry,
+                                                            std::string_view origin,
+                                                            std::uint32_t signature_count);
+
+struct RemoteGrant {
+  std::shared_ptr<HolderSession> session;
+  std::string holder_token_id;
+};
+
+// Whether the token may sign for the origin now, and the way to it.
+Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,
+                                             const std::string& token_id);
+
+// `request.holder_token_id` is filled in here. The registry must outlive the call.
+Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
+                                                   RemoteDigestRequest request);
+Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
+                                                  RemotePdfRequest request);
+
+}  // namespace vezuz_izev

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "foundation/encoding.hpp"
+#include "signing/permissions.hpp"
+#include "signing/request_guard.hpp"
+#include "signing/token_choice.hpp"
+
+// The steps that all signatures for websites share, in the order in which a flow takes them. A flow adds only
+// what it signs and how.
+namespace vezuz_izev {
+
+// What one flow says that another does not.
+struct FlowTexts {
+  std::string_view operation;  // names the flow in telemetry
+  std::string_view token_choice_title;
+  std::string_view identifier_conflict;   // the client's identifier stands for something else already
+  std::string_view shared_token_refusal;  // empty: tokens of paired machines may sign too
+  std::string_view rejection;             // the person refused
+  std::string_view certificate_change;    // another certificate signed than the chosen one
+};
+
+// Told how long a wait took and how it went.
+using StageReport =
+    std::function<void(std::string_view stage, std::string_view outcome, std::chrono::nanoseconds elapsed)>;
+
+// Lives as long as its flow; so the steps take it by reference.
+struct SigningCall {
+  const FlowTexts& texts;
+  std::shared_ptr<SigningService> service;
+  std::string origin;             // canonical
+  std::string client_request_id;  // with the origin it is bound to one value
+  std::string bound_value;        // that value: a digest in hexadecimal, or a batch's binding text
+  std::optional<std::string> preferred_token_id;
+  std::optional<std::string> description;
+  std::shared_ptr<CancellationSignal> cancellation;
+  std::uint32_t item_count = 1;
+  StageReport report_stage = nullptr;
+};
+
+struct ChosenToken {
+  TokenCertificateEntry entry;
+  std::uint64_t epoch = 0;  // of the token list, when the choice was made
+};
+
+struct StoredRequest {
+  RequestDropGuard guard;
+  ChosenToken token;
+  ApprovalScope scope;  // still missing when the request was stored
+
+  const std::string& id() const { return guard.request_id(); }
+};
+
+struct Approval {
+  SecretText pin;
+  std::optional<bool> timestamp;  // only from a PDF dialog
+};
+
+// Refuses an identifier that stands for something else. The same payload again is a new request.
+Result<> check_identifier(const SigningCall& call);
+
+Task<Result<ChosenToken>> choose_token(const SigningCall& call);
+
+// From here on the guard answers for the row.
+Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token,
+                                    std::string request_id = new_uuid());
+
+// Asks the person, records what the approval grants and moves the row on to signing. What the dialog shows as
+// technical text is the bound value.
+Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
+                                       ConfirmationKind kind = ConfirmationKind::standard);
+
+// For a token of a paired machine, where the other person is asked: moves the row on to signing.
+Result<> begin_remote_signing(const SigningCall& call, StoredRequest& request);
+
+// Fails the request when the website has gone.
+Result<> check_connected(const SigningCall& call, StoredRequest& request);
+
+// Checks that the chosen certificate signed, records the result and keeps the PIN for paired machines. `pin`
+// is empty for a shared token, whose holder checked the certificate.
+Result<> record_success(const SigningCall& call, StoredRequest& request, const CertificateIdentity& signer,
+                        std::string result_json, SecretText pin);
+
+}  // namespace vezuz_izev

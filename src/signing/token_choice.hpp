@@ -1,0 +1,36 @@
+#pragma once
+
+#include "signing/service.hpp"
+
+// Which token signs. The service and the signal must outlive the calls that take them.
+namespace vezuz_izev {
+
+// Local tokens first, then by name. Reads the tokens only when none is known.
+Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service);
+
+// The same list, read afresh.
+Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);
+
+void sort_token_entries(std::vector<TokenCertificateEntry>& entries);
+
+// Ready, with quota for that many signatures; a shared token must also be granted to the origin.
+bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
+                       const TokenCertificateEntry& entry);
+
+std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now);
+std::vector<ConfirmationChoice> token_choice_items(const std::vector<TokenCertificateEntry>& entries,
+                                                   UtcTime now);
+std::optional<TokenCertificateEntry> find_certificate_entry(std::vector<TokenCertificateEntry> entries,
+                                                            std::string_view token_id);
+
+struct TokenChoiceRequest {
+  std::string origin;              // canonical
+  std::string preferred_token_id;  // empty: none. A preferred token is never replaced by another.
+  std::string title;               // of the dialog, which is shown only when several tokens qualify
+  std::uint32_t signature_count = 1;
+};
+
+Task<Result<TokenCertificateEntry>> select_token(SigningService& service, TokenChoiceRequest request,
+                                                 CancellationSignal& cancellation);
+
+}  // namespace vezuz_izev
