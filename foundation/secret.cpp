@@ -46,11 +46,23 @@ SecretBytes SecretBytes::copy() const {
   return copy;
 }
 
-bool SecretBytes::append(std::span<const std::uint8_t> bytes) {
-  if (bytes.size() > capacity_ - size_) return false;
-  std::copy(bytes.begin(), bytes.end(), block_.get() + size_);
+bool SecretBytes::append(std::span<const std::uint8_t> bytes) { return insert(size_, bytes); }
+
+bool SecretBytes::insert(std::size_t position, std::span<const std::uint8_t> bytes) {
+  if (position > size_ || bytes.size() > capacity_ - size_) return false;
+  std::uint8_t* place = block_.get() + position;
+  std::copy_backward(place, block_.get() + size_, block_.get() + size_ + bytes.size());
+  std::ranges::copy(bytes, place);
   size_ += bytes.size();
   return true;
+}
+
+void SecretBytes::erase(std::size_t position, std::size_t count) {
+  if (position >= size_) return;
+  count = std::min(count, size_ - position);
+  std::uint8_t* place = block_.get() + position;
+  std::copy(place + count, block_.get() + size_, place);
+  shorten(size_ - count);
 }
 
 void SecretBytes::shorten(std::size_t size) {
@@ -76,8 +88,10 @@ SecretText SecretText::copy() const {
   return copy;
 }
 
-bool SecretText::append(std::string_view text) {
-  return bytes_.append({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+bool SecretText::append(std::string_view text) { return insert(size(), text); }
+
+bool SecretText::insert(std::size_t position, std::string_view text) {
+  return bytes_.insert(position, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }
 
 namespace {

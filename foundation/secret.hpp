@@ -28,6 +28,8 @@ class SecretBytes {
 
   // False, with nothing changed, when there is no room.
   bool append(std::span<const std::uint8_t> bytes);
+  bool insert(std::size_t position, std::span<const std::uint8_t> bytes);
+  void erase(std::size_t position, std::size_t count);  // wipes what the rest no longer covers
   void shorten(std::size_t size);  // wipes what is cut off
   void resize(std::size_t size);   // within the capacity; new bytes are zero
   void clear() { shorten(0); }
@@ -57,6 +59,8 @@ class SecretText {
 
   SecretText copy() const;
   bool append(std::string_view text);
+  bool insert(std::size_t position, std::string_view text);  // positions and counts are bytes
+  void erase(std::size_t position, std::size_t count) { bytes_.erase(position, count); }
   void remove_last_character();  // one UTF-8 character
   void clear() { bytes_.clear(); }
 
