@@ -9,7 +9,8 @@ find_package(benchmark REQUIRED)
 
 foreach(library
     EXPAT:expat ICU:icu-uc SQLITE:sqlite3 CURL:libcurl QPDF:libqpdf PCSC:libpcsclite
-    PANGOCAIRO:pangocairo CAIRO_PDF:cairo-pdf GTK:gtk+-3.0 GIO:gio-unix-2.0 SDL2:sdl2 P11_KIT:p11-kit-1)
+    PANGOCAIRO:pangocairo CAIRO_PDF:cairo-pdf P11_KIT:p11-kit-1
+    GTK:gtk+-3.0 GIO:gio-unix-2.0 SDL2:sdl2 IMGUI:imgui FREETYPE:freetype2)
   string(REPLACE ":" ";" pair ${library})
   list(GET pair 0 name)
   list(GET pair 1 package)
