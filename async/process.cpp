@@ -1,0 +1,208 @@
+#include "async/process.hpp"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <system_error>
+#include <thread>
+
+namespace vezuz_izev {
+namespace {
+
+class Descriptor {
+ public:
+  Descriptor() = default;
+  explicit Descriptor(int number) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+  ~Descriptor() { close(); }
+
+  int get() const { return number_; }
+  void close() {
+    if (number_ >= 0) ::close(std::exchange(number_, -1));
+  }
+
+ private:
+  int number_ = -1;
+};
+
+std::unexpected<ServiceError> start_failure(int error) {
+  return failure("command_not_started", std::generic_category().message(error));
+}
+
+// Starts a program that leads a group of its own, so that all it starts can be ended with it.
+Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int output, int error_output,
+                            short flags) {
+  if (arguments.empty()) return start_failure(EINVAL);
+  std::vector<char*> texts;
+  for (const std::string& argument : arguments) texts.push_back(const_cast<char*>(argument.c_str()));
+  texts.push_back(nullptr);
+
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  if (error_output >= 0) posix_spawn_file_actions_adddup2(&files, error_output, STDERR_FILENO);
+  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+
+  // Blocked and ignored signals would be inherited; a child expects neither.
+  sigset_t none, all;
+  sigemptyset(&none);
+  sigfillset(&all);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &all);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | flags);
+
+  pid_t process = 0;
+  const int error = posix_spawnp(&process, texts[0], &files, &attributes, texts.data(), environ);
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&files);
+  if (error != 0) return start_failure(error);
+  return process;
+}
+
+// A running child that another thread may end. Its number is only used until it is reaped: later it may be
+// another's.
+class Child {
+ public:
+  // False when the child was to be ended before it began.
+  Result<bool> start(const std::vector<std::string>& arguments, int output, int error_output) {
+    std::lock_guard lock(mutex_);
+    if (ended_) return false;
+    const auto started = spawn_program(arguments, output, error_output, POSIX_SPAWN_SETPGROUP);
+    if (!started) return std::unexpected(started.error());
+    process_ = *started;
+    return true;
+  }
+
+  void end() {
+    std::lock_guard lock(mutex_);
+    ended_ = true;
+    if (process_ > 0) kill(-process_, SIGKILL);
+  }
+
+  Descriptor exit_notice() const {
+    return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process_, 0)));
+  }
+
+  int reap() {
+    siginfo_t status{};
+    while (waitid(P_PID, process_, &status, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
+    }
+    std::lock_guard lock(mutex_);
+    waitid(P_PID, process_, &status, WEXITED);
+    process_ = 0;
+    return status.si_code == CLD_EXITED ? status.si_status : -1;
+  }
+
+ private:
+  std::mutex mutex_;
+  pid_t process_ = 0;
+  bool ended_ = false;
+};
+
+// The reading end of a pipe; what does not fit is read all the same, or the child would wait for ever.
+struct Capture {
+  Descriptor read_end, write_end;
+  std::string text;
+
+  bool open() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return false;
+    read_end = Descriptor(ends[0]);
+    write_end = Descriptor(ends[1]);
+    fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    return true;
+  }
+
+  void read_available(std::size_t limit) {
+    std::array<char, 16384> block;
+    while (read_end.get() >= 0) {
+      const ssize_t size = read(read_end.get(), block.data(), block.size());
+      if (size < 0 && errno == EINTR) continue;
+      if (size < 0 && errno == EAGAIN) return;
+      if (size <= 0) return read_end.close();
+      text.append(block.data(), std::min<std::size_t>(size, limit - text.size()));
+    }
+  }
+};
+
+int milliseconds_until(std::optional<std::chrono::steady_clock::time_point> deadline) {
+  if (!deadline) return -1;
+  const auto left = std::chrono::ceil<Milliseconds>(*deadline - std::chrono::steady_clock::now()).count();
+  return static_cast<int>(std::clamp<long long>(left, 0, 1 << 30));
+}
+
+Result<CommandOutcome> run_child(const Command& command, Child& child) {
+  Capture output, error_output;
+  if (!output.open() || !error_output.open()) return start_failure(errno);
+
+  std::optional<std::chrono::steady_clock::time_point> deadline;
+  if (command.time_limit) deadline = std::chrono::steady_clock::now() + *command.time_limit;
+
+  const auto started = child.start(command.arguments, output.write_end.get(), error_output.write_end.get());
+  if (!started) return std::unexpected(started.error());
+  if (!*started) return CommandOutcome();
+  output.write_end.close();
+  error_output.write_end.close();
+
+  // What the child leaves running may hold the pipes open, so its own end decides.
+  CommandOutcome outcome;
+  const Descriptor exit_notice = child.exit_notice();
+  while (true) {
+    std::array<pollfd, 3> events{pollfd{exit_notice.get(), POLLIN, 0},
+                                 pollfd{output.read_end.get(), POLLIN, 0},
+                                 pollfd{error_output.read_end.get(), POLLIN, 0}};
+    const int ready = poll(events.data(), events.size(), milliseconds_until(deadline));
+    if (ready == 0) {
+      outcome.timed_out = true;
+      child.end();
+      deadline.reset();
+    }
+    output.read_available(command.output_limit);
+    error_output.read_available(command.output_limit);
+    if (ready > 0 && events[0].revents != 0) break;
+  }
+  outcome.exit_code = child.reap();
+  output.read_available(command.output_limit);
+  error_output.read_available(command.output_limit);
+  outcome.output = std::move(output.text);
+  outcome.error_output = std::move(error_output.text);
+  return outcome;
+}
+
+}  // namespace
+
+Result<CommandOutcome> run_command(const Command& command) {
+  Child child;
+  return run_child(command, child);
+}
+
+Task<Result<CommandOutcome>> await_command(Command command) {
+  struct EndedWithTask {
+    std::shared_ptr<Child> child = std::make_shared<Child>();
+    ~EndedWithTask() { child->end(); }
+  } guard;
+  auto run = [command = std::move(command), child = guard.child] { return run_child(command, *child); };
+  co_return co_await run_blocking(std::move(run));
+}
+
+Result<> start_command(const std::vector<std::string>& arguments) {
+  const auto process = spawn_program(arguments, -1, -1, POSIX_SPAWN_SETSID);
+  if (!process) return std::unexpected(process.error());
+  std::thread([process = *process] { waitpid(process, nullptr, 0); }).detach();  // or a zombie would stay
+  return {};
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,96 @@
+#include "async/process.hpp"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+
+Command shell(std::string script) {
+  return {.arguments = {"sh", "-c", std::move(script)}};
+}
+
+TEST(Commands, return_their_status_and_both_outputs) {
+  const auto outcome = run_command(shell("echo out; echo error >&2; cat; exit 3"));
+  ASSERT_TRUE(outcome);
+  EXPECT_EQ(outcome->exit_code, 3);
+  EXPECT_EQ(outcome->output, "out\n");
+  EXPECT_EQ(outcome->error_output, "error\n");
+}
+
+TEST(Commands, that_do_not_exist_cannot_be_started) {
+  const auto outcome = run_command({.arguments = {"/no/such/program"}});
+  ASSERT_FALSE(outcome);
+  EXPECT_EQ(outcome.error().message, "No such file or directory");
+}
+
+// A port held by a forgotten child would stop the next start.
+TEST(Commands, inherit_no_descriptor) {
+  const int inheritable = open("/dev/null", O_RDONLY);
+  const auto outcome = run_command(shell("ls /proc/$$/fd"));
+  close(inheritable);
+  EXPECT_EQ(outcome->output, "0\n1\n2\n");
+}
+
+TEST(Commands, keep_only_so_much_output_but_never_block_on_it) {
+  Command command = shell("head -c 3000000 /dev/zero; exit 5");
+  command.output_limit = 1000;
+  const auto outcome = run_command(command);
+  EXPECT_EQ(outcome->output.size(), 1000u);
+  EXPECT_EQ(outcome->exit_code, 5);
+}
+
+TEST(Commands, do_not_wait_for_what_they_leave_running) {
+  const auto before = std::chrono::steady_clock::now();
+  EXPECT_EQ(run_command(shell("sleep 5 & echo done"))->output, "done\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 3s);
+}
+
+// An ended process may stay as a zombie until somebody reaps it; it has no program any more.
+bool process_ends(const std::string& process) {
+  std::error_code gone;
+  for (int i = 0; i < 200 && !gone; ++i) {
+    std::filesystem::read_symlink("/proc/" + process + "/exe", gone);
+    usleep(10'000);
+  }
+  return bool(gone);
+}
+
+std::string first_line(const std::string& text) {
+  return text.substr(0, text.find('\n'));
+}
+
+TEST(Commands, are_ended_with_their_children_when_their_time_is_over) {
+  Command command = shell("sleep 60 & echo $!; wait");
+  command.time_limit = 300ms;
+  const auto outcome = run_command(command);
+  EXPECT_TRUE(outcome->timed_out);
+  EXPECT_FALSE(outcome->succeeded());
+  EXPECT_TRUE(process_ends(first_line(outcome->output)));
+}
+
+Task<> wait_for_command(std::string script) {
+  Command command = shell(std::move(script));
+  co_await await_command(std::move(command));
+}
+
+TEST(Commands, are_ended_when_nobody_waits_for_them_any_more) {
+  Runtime runtime;
+  const std::string file = testing::TempDir() + "/process";
+  auto handle = runtime.spawn(wait_for_command("echo $$ > " + file + "; exec sleep 60"));
+  std::string number;
+  for (int i = 0; i < 200 && !number.ends_with('\n'); ++i) {
+    usleep(10'000);
+    number = run_command({.arguments = {"cat", file}})->output;
+  }
+  handle.cancel();
+  EXPECT_TRUE(process_ends(first_line(number)));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
