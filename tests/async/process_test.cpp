@@ -55,7 +55,7 @@ TEST(Commands, do_not_wait_for_what_they_leave_running) {
 bool process_ends(const std::string& process) {
   std::error_code gone;
   for (int i = 0; i < 200 && !gone; ++i) {
-    std::filesystem::read_symlink("/proc/" + process + "/exe", gone);
+    [[maybe_unused]] const auto program = std::filesystem::read_symlink("/proc/" + process + "/exe", gone);
     usleep(10'000);
   }
   return bool(gone);
