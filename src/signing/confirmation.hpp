@@ -123,6 +123,9 @@ Task<Result<ConfirmationAnswer>> await_local_confirmation(ConfirmationRequest re
                                                           SigningService& service,
                                                           CancellationSignal& cancellation);
 
+// What a flow answers when its client has gone: `request_cancelled`.
+ServiceError website_disconnected_error();
+
 // The PIN of an approval; nothing when it was refused or the PIN is empty.
 std::optional<SecretText> take_confirmation_pin(ConfirmationAnswer answer);
 
