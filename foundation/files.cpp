@@ -45,6 +45,11 @@ std::expected<void, FileFailure> write_and_move(const path& temporary, std::stri
 
 }  // namespace
 
+bool is_regular_file(const path& path) {
+  std::error_code ignored;
+  return std::filesystem::is_regular_file(path, ignored);
+}
+
 std::expected<std::string, FileFailure> read_file(const path& path) {
   const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
   if (file.number < 0) return failed(path);

@@ -14,6 +14,9 @@ struct FileFailure {
   std::error_code reason;
 };
 
+// Follows links. A path that cannot be looked at is no file.
+bool is_regular_file(const std::filesystem::path& path);
+
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path);
 
 // For its user only (0600), and all or nothing: the content goes to a file of its own beside the target, onto

@@ -1,0 +1,180 @@
+#include "startup/local_trust.hpp"
+
+#include <fmt/format.h>
+#include <openssl/pem.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <set>
+
+#include "async/process.hpp"
+#include "foundation/certificate.hpp"
+#include "foundation/files.hpp"
+#include "foundation/text.hpp"
+#include "foundation/user_directories.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* NICKNAME = "Radazez USB Token Signer EPayment247 Local Root CA";
+constexpr const char* SYSTEM_CA_FILE_NAME = "vezuz-izev-epayment247-local-root-ca.crt";
+
+std::unexpected<ServiceError> missing_file(const fs::path& path) {
+  return failure("missing_file", fmt::format("thiếu file TLS bắt buộc: {}", path.native()));
+}
+
+std::unexpected<ServiceError> trust_failed(const std::string& detail) {
+  return failure("trust_failed", fmt::format("không thể trust root CA EPayment247: {}", detail));
+}
+
+Result<fs::path> find_tls_bundle_directory() {
+  std::set<fs::path> candidates;
+  std::error_code error;
+  if (const auto executable = fs::read_symlink("/proc/self/exe", error); !error) {
+    const auto directory = executable.parent_path();
+    candidates.insert(directory / TLS_BUNDLE_DIRECTORY);
+    candidates.insert(directory.parent_path() / "Resources" / TLS_BUNDLE_DIRECTORY);
+  }
+  if (const auto data = user_data_directory()) candidates.insert(*data / "vezuz_izev" / TLS_BUNDLE_DIRECTORY);
+
+  for (const fs::path& candidate : candidates)
+    if (is_regular_file(candidate / ROOT_CERTIFICATE_FILE)) return candidate;
+
+  // Only when nothing is installed: else a downloaded folder could bring a certificate authority of its own,
+  // and the agent, started inside it, would have the browsers trust that one.
+  const auto here = fs::current_path(error) / TLS_BUNDLE_DIRECTORY;
+  if (!error && is_regular_file(here / ROOT_CERTIFICATE_FILE)) return here;
+  return failure("not_found",
+                 fmt::format("không tìm thấy bundle TLS EPayment247 tại {}", TLS_BUNDLE_DIRECTORY));
+}
+
+Result<CommandOutcome> run(std::vector<std::string> arguments) {
+  const std::string program = arguments.front();
+  auto outcome = run_command({.arguments = std::move(arguments)});
+  if (outcome) return outcome;
+  return failure("command_failed",
+                 fmt::format("không thể chạy lệnh `{}`: {}", program, outcome.error().message));
+}
+
+Result<> run_certutil(std::vector<std::string> arguments) {
+  const auto outcome = run(std::move(arguments));
+  if (!outcome) return std::unexpected(outcome.error());
+  if (outcome->succeeded()) return {};
+  const auto complaint = trim(outcome->error_output);
+  return trust_failed(
+      fmt::format("{} failed: {}", "certutil", complaint.empty() ? trim(outcome->output) : complaint));
+}
+
+// As certutil prints it: "65:C1:50:...". Empty when the file holds no certificate.
+std::string fingerprint_text(const fs::path& certificate_file) {
+  const auto pem = read_file(certificate_file);
+  if (!pem) return {};
+  const std::unique_ptr<BIO, decltype(&BIO_free)> memory(
+      BIO_new_mem_buf(pem->data(), static_cast<int>(pem->size())), BIO_free);
+  const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+      PEM_read_bio_X509(memory.get(), nullptr, nullptr, nullptr), X509_free);
+  std::uint8_t digest[32];
+  if (!certificate || X509_digest(certificate.get(), EVP_sha256(), digest, nullptr) != 1) return {};
+  return fmt::format("{:02X}", fmt::join(digest, ":"));
+}
+
+// The certificates that the user's browsers trust beside their own.
+class NssDatabase {
+ public:
+  explicit NssDatabase(fs::path directory) : directory_(std::move(directory)) {}
+
+  // A renewed root has the old one's name, so the name alone proves nothing.
+  Result<bool> trusts(const fs::path& root) const {
+    if (!exists()) return false;
+    const auto outcome = run(command("-L", {"-n", NICKNAME}));
+    if (!outcome) return std::unexpected(outcome.error());
+    const auto fingerprint = fingerprint_text(root);
+    return outcome->succeeded() && outcome->output.contains("Valid CA") &&
+           outcome->output.contains("Trusted CA") && !fingerprint.empty() &&
+           outcome->output.contains(fingerprint);
+  }
+
+  Result<> trust(const fs::path& root) const {
+    std::error_code error;
+    fs::create_directories(directory_, error);
+    if (error)
+      return failure("file_access", fmt::format("không thể đọc/ghi file trust {}: {}", directory_.native(),
+                                                error.message()));
+    if (!exists())
+      if (auto created = run_certutil({"certutil", "-N", "--empty-password", "-d", argument()}); !created)
+        return created;
+
+    const auto removed = run(command("-D", {"-n", NICKNAME}));  // fails when there was none
+    if (!removed) return std::unexpected(removed.error());
+    return run_certutil(command("-A", {"-n", NICKNAME, "-t", "C,,", "-i", root.native()}));
+  }
+
+  const fs::path& directory() const { return directory_; }
+
+ private:
+  bool exists() const { return is_regular_file(directory_ / "cert9.db"); }
+  std::string argument() const { return "sql:" + directory_.native(); }
+  std::vector<std::string> command(std::string action, std::vector<std::string> more) const {
+    std::vector<std::string> arguments{"certutil", std::move(action), "-d", argument()};
+    arguments.insert(arguments.end(), more.begin(), more.end());
+    return arguments;
+  }
+
+  fs::path directory_;
+};
+
+fs::path browser_database_directory() {
+  const char* home = std::getenv("HOME");
+  return fs::path(home ? home : ".") / ".pki/nssdb";
+}
+
+// An extra for those who may; an ordinary user may not, and nobody hears of it.
+void install_for_the_system(const fs::path& root, const fs::path& system_store) {
+  const auto certificate = read_file(root);
+  std::error_code error;
+  fs::create_directories(system_store, error);
+  if (!certificate || error) return;
+
+  const auto target = system_store / SYSTEM_CA_FILE_NAME;
+  if (read_file(target) != *certificate) {
+    std::ofstream file(target, std::ios::binary | std::ios::trunc);
+    if (!(file << *certificate << std::flush)) return;
+  }
+  (void)run_command({.arguments = {"update-ca-certificates"}});
+}
+
+}  // namespace
+
+Result<LocalhostTlsPair> load_localhost_tls_pair() {
+  const auto directory = find_tls_bundle_directory();
+  if (!directory) return std::unexpected(directory.error());
+
+  LocalhostTlsPair pair{*directory / LOCALHOST_CERTIFICATE_FILE, *directory / LOCALHOST_KEY_FILE};
+  for (const fs::path& file : {pair.certificate, pair.private_key})
+    if (!is_regular_file(file)) return missing_file(file);
+  return pair;
+}
+
+Result<> install_local_root_ca(const fs::path& system_store) {
+  const auto directory = find_tls_bundle_directory();
+  if (!directory) return std::unexpected(directory.error());
+  const auto root = *directory / ROOT_CERTIFICATE_FILE;
+
+  const NssDatabase database(browser_database_directory());
+  const auto already_trusted = database.trusts(root);
+  if (!already_trusted) return std::unexpected(already_trusted.error());
+  if (!*already_trusted)
+    if (auto added = database.trust(root); !added) return added;
+  install_for_the_system(root, system_store);
+  if (*already_trusted) return {};
+
+  const auto trusted_now = database.trusts(root);
+  if (!trusted_now) return std::unexpected(trusted_now.error());
+  if (*trusted_now) return {};
+  return trust_failed(
+      fmt::format("NSS DB tại {} chưa trust được root CA {}", database.directory().native(), NICKNAME));
+}
+
+}  // namespace vezuz_izev

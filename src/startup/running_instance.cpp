@@ -1,0 +1,49 @@
+#include "startup/running_instance.hpp"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string_view>
+
+namespace vezuz_izev {
+namespace {
+
+constexpr timeval TIME_LIMIT = {.tv_sec = 0, .tv_usec = 350'000};  // for connecting, and again for sending
+
+bool connect_to_loopback(int socket, std::uint16_t port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  int outcome;
+  do {
+    outcome = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  } while (outcome != 0 && errno == EINTR);
+  return outcome == 0;
+}
+
+bool send_all(int socket, std::string_view message) {
+  while (!message.empty()) {
+    const auto sent = ::send(socket, message.data(), message.size(), MSG_NOSIGNAL);
+    if (sent < 0 && errno == EINTR) continue;
+    if (sent <= 0) return false;
+    message.remove_prefix(static_cast<std::size_t>(sent));
+  }
+  return true;
+}
+
+}  // namespace
+
+bool show_running_instance(std::uint16_t port) {
+  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (socket < 0) return false;
+  // The send time limit holds for the connection too.
+  const bool shown = ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) == 0 &&
+                     connect_to_loopback(socket, port) && send_all(socket, "show-window");
+  ::close(socket);
+  return shown;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vezuz_izev {
+
+// Asks an agent that runs already to bring its window forward. False where none could be reached; it takes
+// well under a second in any case.
+bool show_running_instance(std::uint16_t port = 20004);
+
+}  // namespace vezuz_izev
