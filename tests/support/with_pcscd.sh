@@ -64,7 +64,7 @@ fi
 
 if [ -n "$with_token" ]; then
   folder=$(dirname "$0")/../..
-  program=${SOFTWARE_TOKEN:-$(ls -t "$folder"/build/*/bin/software-token 2>/dev/null | head -n 1)}
+  program=${SOFTWARE_TOKEN:-$(ls -t "$folder"/build/*/bin/software-token 2>/dev/null | head -n 1 || true)}
   [ -x "$program" ] || { echo "with_pcscd.sh: build the target software-token first, or name it in SOFTWARE_TOKEN" >&2; exit 1; }
   export TOKEN_CONTROL=$scratch/control
   mkfifo "$TOKEN_CONTROL"
