@@ -11,8 +11,9 @@ bool is_utf8(std::string_view text);
 // Without the Unicode White_Space characters at both ends.
 std::string_view trim(std::string_view text);
 
-// The default lower-case mapping, the same under every locale.
+// The default mappings, the same under every locale.
 std::string lower_case(std::string_view text);
+std::string upper_case(std::string_view text);
 
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);

@@ -1,0 +1,120 @@
+#include "foundation/text.hpp"
+
+#include <unicode/ucasemap.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+
+namespace vezuz_izev {
+namespace {
+
+using CaseMapping = decltype(ucasemap_utf8ToLower);
+
+std::string map_case(std::string_view text, CaseMapping* mapping) {
+  UErrorCode status = U_ZERO_ERROR;
+  static const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> root(ucasemap_open("", 0, &status),
+                                                                         &ucasemap_close);
+  if (!root) throw std::bad_alloc();
+  std::string mapped(text.size(), '\0');
+  while (true) {
+    status = U_ZERO_ERROR;
+    const auto size = mapping(root.get(), mapped.data(), static_cast<std::int32_t>(mapped.size()),
+                              text.data(), static_cast<std::int32_t>(text.size()), &status);
+    mapped.resize(static_cast<std::size_t>(size));
+    if (status != U_BUFFER_OVERFLOW_ERROR) return mapped;
+  }
+}
+
+std::size_t ascii_run(std::string_view text) {
+  constexpr std::uint64_t HIGH_BITS = 0x8080808080808080;
+  std::size_t size = 0;
+  std::uint64_t words[4];
+  while (size + sizeof words <= text.size()) {
+    std::memcpy(words, text.data() + size, sizeof words);
+    if ((words[0] | words[1] | words[2] | words[3]) & HIGH_BITS) break;
+    size += sizeof words;
+  }
+  while (size < text.size() && static_cast<signed char>(text[size]) >= 0) ++size;
+  return size;
+}
+
+bool continues_character(char byte) {
+  return (byte & 0xC0) == 0x80;
+}
+
+// The character and its size in bytes; a negative one where the text is not UTF-8.
+std::pair<UChar32, std::size_t> character_at(std::string_view text, std::size_t start) {
+  std::size_t end = start;
+  UChar32 character;
+  U8_NEXT(text, end, text.size(), character);
+  return {character, end - start};
+}
+
+}  // namespace
+
+bool is_utf8(std::string_view text) {
+  std::size_t at = 0;
+  while ((at += ascii_run(text.substr(at))) < text.size()) {
+    UChar32 character;
+    U8_NEXT(text, at, text.size(), character);
+    if (character < 0) return false;
+  }
+  return true;
+}
+
+std::string_view trim(std::string_view text) {
+  while (!text.empty()) {
+    const auto [character, size] = character_at(text, 0);
+    if (!u_isUWhiteSpace(character)) break;
+    text.remove_prefix(size);
+  }
+  while (!text.empty()) {
+    std::size_t last = text.size() - 1;
+    while (last > 0 && continues_character(text[last])) --last;
+    const auto [character, size] = character_at(text, last);
+    if (!u_isUWhiteSpace(character) || last + size != text.size()) break;
+    text = text.substr(0, last);
+  }
+  return text;
+}
+
+std::string lower_case(std::string_view text) {
+  return map_case(text, &ucasemap_utf8ToLower);
+}
+
+std::string upper_case(std::string_view text) {
+  return map_case(text, &ucasemap_utf8ToUpper);
+}
+
+std::string ascii_lower(std::string_view text) {
+  std::string lower(text);
+  for (char& character : lower)
+    if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
+  return lower;
+}
+
+std::string ascii_upper(std::string_view text) {
+  std::string upper(text);
+  for (char& character : upper)
+    if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
+  return upper;
+}
+
+std::size_t character_count(std::string_view text) {
+  std::size_t count = 0;
+  for (const char byte : text) count += !continues_character(byte);
+  return count;
+}
+
+std::string_view shorten(std::string_view text, std::size_t characters) {
+  for (std::size_t at = 0; at < text.size(); ++at)
+    if (!continues_character(text[at]) && characters-- == 0) return text.substr(0, at);
+  return text;
+}
+
+}  // namespace vezuz_izev
