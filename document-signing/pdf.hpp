@@ -11,7 +11,7 @@
 
 namespace vezuz_izev {
 
-// In PDF units (1/72 inch) from the lower left corner of the page as it is stored.
+// In PDF units (1/72 inch) from the lower left corner of the page as the reader sees it.
 struct PdfRectangle {
   double x = 0;
   double y = 0;

@@ -35,8 +35,7 @@ struct TimestampPost {
 };
 
 struct TimestampReply {
-  int status = 0;            // HTTP
-  std::string content_type;  // as received
+  unsigned status = 0;  // HTTP
   Bytes body;
 };
 

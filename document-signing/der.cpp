@@ -1,0 +1,134 @@
+#include "document-signing/der.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <stdexcept>
+
+namespace vezuz_izev::der {
+namespace {
+
+enum Tag : std::uint8_t {
+  BOOLEAN = 0x01,
+  INTEGER = 0x02,
+  OCTET_STRING = 0x04,
+  NULL_VALUE = 0x05,
+  OBJECT_IDENTIFIER = 0x06,
+  UTC_TIME = 0x17,
+  GENERALIZED_TIME = 0x18,
+  SEQUENCE = 0x30,
+  SET = 0x31,
+  CONTEXT = 0xA0,  // constructed; the number is added
+};
+
+void append(Bytes& target, ByteView bytes) {
+  target.insert(target.end(), bytes.begin(), bytes.end());
+}
+
+void append_length(Bytes& target, std::size_t length) {
+  if (length < 0x80) {
+    target.push_back(static_cast<std::uint8_t>(length));
+    return;
+  }
+  int octets = 1;
+  while (length >> (8 * octets) != 0) ++octets;
+  target.push_back(static_cast<std::uint8_t>(0x80 + octets));
+  while (octets-- > 0) target.push_back(static_cast<std::uint8_t>(length >> (8 * octets)));
+}
+
+// Seven bits an octet, the highest first; all but the last carry the high bit.
+void append_arc(Bytes& target, std::uint64_t arc) {
+  int groups = 1;
+  while (groups < 10 && arc >> (7 * groups) != 0) ++groups;
+  while (groups-- > 0) {
+    const auto bits = static_cast<std::uint8_t>(arc >> (7 * groups) & 0x7F);
+    target.push_back(groups > 0 ? bits | 0x80 : bits);
+  }
+}
+
+}  // namespace
+
+Bytes value(std::uint8_t tag, Parts content) {
+  std::size_t length = 0;
+  for (const ByteView part : content) length += part.size();
+  Bytes encoded;
+  encoded.reserve(length + 10);
+  encoded.push_back(tag);
+  append_length(encoded, length);
+  for (const ByteView part : content) append(encoded, part);
+  return encoded;
+}
+
+Bytes sequence(Parts parts) {
+  return value(SEQUENCE, parts);
+}
+
+Bytes set_of(std::vector<Bytes> members) {
+  std::ranges::sort(members);
+  Bytes content;
+  for (const Bytes& member : members) append(content, member);
+  return value(SET, {content});
+}
+
+Bytes boolean(bool truth) {
+  return {BOOLEAN, 1, static_cast<std::uint8_t>(truth ? 0xFF : 0x00)};
+}
+
+Bytes integer(std::uint64_t number) {
+  std::uint8_t octets[8];
+  for (int i = 0; i < 8; ++i) octets[i] = static_cast<std::uint8_t>(number >> (56 - 8 * i));
+  return unsigned_integer(octets);
+}
+
+Bytes unsigned_integer(ByteView big_endian) {
+  const auto first = std::ranges::find_if(big_endian, [](std::uint8_t octet) { return octet != 0; });
+  const ByteView digits(first, big_endian.end());
+  // A set high bit would make the number negative.
+  const bool needs_zero = digits.empty() || digits.front() >= 0x80;
+  const std::uint8_t zero[] = {0};
+  return value(INTEGER, {ByteView(zero).first(needs_zero ? 1 : 0), digits});
+}
+
+Bytes octet_string(ByteView content) {
+  return value(OCTET_STRING, {content});
+}
+
+Bytes null() {
+  return {NULL_VALUE, 0};
+}
+
+Bytes object_identifier(std::string_view dotted) {
+  std::vector<std::uint64_t> arcs;
+  for (const char *at = dotted.data(), *end = at + dotted.size(); at <= end; ++at) {
+    std::uint64_t arc = 0;
+    const auto [stop, error] = std::from_chars(at, end, arc);
+    if (error != std::errc() || (stop != end && *stop != '.'))
+      throw std::invalid_argument("object identifier");
+    arcs.push_back(arc);
+    at = stop;
+  }
+  if (arcs.size() < 2) throw std::invalid_argument("object identifier");
+  Bytes content;
+  append_arc(content, arcs[0] * 40 + arcs[1]);
+  for (std::size_t i = 2; i < arcs.size(); ++i) append_arc(content, arcs[i]);
+  return value(OBJECT_IDENTIFIER, {content});
+}
+
+Bytes time(UtcTime time) {
+  const std::string text = format_utc(time, "%Y%m%d%H%M%SZ");
+  const bool two_digit_year = text >= "1950" && text < "2050";
+  const ByteView digits = as_bytes(text);
+  return two_digit_year ? value(UTC_TIME, {digits.subspan(2)}) : value(GENERALIZED_TIME, {digits});
+}
+
+Bytes explicit_tag(int number, Parts content) {
+  return value(static_cast<std::uint8_t>(CONTEXT + number), content);
+}
+
+Bytes implicit_tag(int number, Bytes constructed) {
+  constructed.front() = static_cast<std::uint8_t>(CONTEXT + number);
+  return constructed;
+}
+
+}  // namespace vezuz_izev::der
