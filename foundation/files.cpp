@@ -45,7 +45,7 @@ std::expected<void, FileFailure> write_and_move(const path& temporary, std::stri
 
 }  // namespace
 
-bool is_regular_file(const path& path) {
+bool is_file(const path& path) {
   std::error_code ignored;
   return std::filesystem::is_regular_file(path, ignored);
 }

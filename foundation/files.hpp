@@ -15,7 +15,7 @@ struct FileFailure {
 };
 
 // Follows links. A path that cannot be looked at is no file.
-bool is_regular_file(const std::filesystem::path& path);
+bool is_file(const std::filesystem::path& path);
 
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path);
 

@@ -40,12 +40,12 @@ Result<fs::path> find_tls_bundle_directory() {
   if (const auto data = user_data_directory()) candidates.insert(*data / "vezuz_izev" / TLS_BUNDLE_DIRECTORY);
 
   for (const fs::path& candidate : candidates)
-    if (is_regular_file(candidate / ROOT_CERTIFICATE_FILE)) return candidate;
+    if (is_file(candidate / ROOT_CERTIFICATE_FILE)) return candidate;
 
   // Only when nothing is installed: else a downloaded folder could bring a certificate authority of its own,
   // and the agent, started inside it, would have the browsers trust that one.
   const auto here = fs::current_path(error) / TLS_BUNDLE_DIRECTORY;
-  if (!error && is_regular_file(here / ROOT_CERTIFICATE_FILE)) return here;
+  if (!error && is_file(here / ROOT_CERTIFICATE_FILE)) return here;
   return failure("not_found",
                  fmt::format("không tìm thấy bundle TLS EPayment247 tại {}", TLS_BUNDLE_DIRECTORY));
 }
@@ -114,7 +114,7 @@ class NssDatabase {
   const fs::path& directory() const { return directory_; }
 
  private:
-  bool exists() const { return is_regular_file(directory_ / "cert9.db"); }
+  bool exists() const { return is_file(directory_ / "cert9.db"); }
   std::string argument() const { return "sql:" + directory_.native(); }
   std::vector<std::string> command(std::string action, std::vector<std::string> more) const {
     std::vector<std::string> arguments{"certutil", std::move(action), "-d", argument()};
@@ -153,7 +153,7 @@ Result<LocalhostTlsPair> load_localhost_tls_pair() {
 
   LocalhostTlsPair pair{*directory / LOCALHOST_CERTIFICATE_FILE, *directory / LOCALHOST_KEY_FILE};
   for (const fs::path& file : {pair.certificate, pair.private_key})
-    if (!is_regular_file(file)) return missing_file(file);
+    if (!is_file(file)) return missing_file(file);
   return pair;
 }
 

@@ -32,12 +32,12 @@ bool can_be_registered(const fs::path& path) {
 
 std::optional<fs::path> locate_pkcs11_module(const fs::path& executable) {
   if (const char* chosen = std::getenv("VEZUZ_IZEV_PKCS11_MODULE"))
-    if (fs::path(chosen).is_absolute() && is_regular_file(chosen)) return chosen;
+    if (fs::path(chosen).is_absolute() && is_file(chosen)) return chosen;
 
   if (const auto data = user_data_directory())
-    if (auto installed = *data / "vezuz_izev/pkcs11" / MODULE_LIBRARY; is_regular_file(installed))
+    if (auto installed = *data / "vezuz_izev/pkcs11" / MODULE_LIBRARY; is_file(installed))
       return installed;
-  if (auto beside = executable.parent_path() / MODULE_LIBRARY; is_regular_file(beside)) return beside;
+  if (auto beside = executable.parent_path() / MODULE_LIBRARY; is_file(beside)) return beside;
   return {};
 }
 
@@ -55,7 +55,7 @@ Result<> register_pkcs11_module() {
   if (!can_be_registered(*found)) return invalid_path(*found);
   const auto module = fs::canonical(*found, error);
   if (error) return access_failed(*found, error);
-  if (!is_regular_file(module) || !can_be_registered(module)) return invalid_path(module);
+  if (!is_file(module) || !can_be_registered(module)) return invalid_path(module);
 
   const auto directory = *configuration / "pkcs11/modules";
   fs::create_directories(directory, error);
