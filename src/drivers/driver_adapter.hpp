@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
 #include "drivers/backend.hpp"
 #include "drivers/token_driver.hpp"
@@ -28,11 +27,9 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
   Task<Result<>> prepare_pdf(std::string token_id, std::string signing_request_id, Bytes pdf) override;
   Task<Result<SignedPdf>> sign_pdf(PdfSignJob job) override;
 
+  class Tokens;
+
  private:
-  struct Tokens {
-    DriverRegistry registry;
-    std::mutex lock;
-  };
   std::shared_ptr<Tokens> tokens_;  // a call whose caller has gone still runs to its end
 };
 

@@ -49,6 +49,10 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
 
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry);
 
+// Lower-case ASCII letters and digits, every other run of characters as one "-"; at most 64 bytes. Nothing
+// when nothing is left.
+std::optional<std::string> slugify(std::string_view text);
+
 // The provider, else the identifier's namespace, as a slug for telemetry; "remote-" before that of a shared
 // token.
 std::string token_type_label(const TokenCertificateEntry& entry);

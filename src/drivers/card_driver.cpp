@@ -1,0 +1,259 @@
+#include "drivers/card_driver.hpp"
+
+#include <fmt/format.h>
+#include <winscard.h>
+
+#include <algorithm>
+
+#include "drivers/token_inventory.hpp"
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using Kind = ViriTokenError::Kind;
+
+constexpr const char* TOKEN_GONE = "USB token không còn tồn tại hoặc đã bị rút";
+constexpr const char* SERVICE_GONE = "dịch vụ thẻ thông minh (pcscd) chưa chạy";
+
+struct PcscMeaning {
+  LONG code;
+  const char* message;
+};
+
+// PC/SC failures that a person can mend, in words for that person.
+constexpr PcscMeaning PCSC_MEANINGS[] = {
+    {SCARD_E_NO_SERVICE, SERVICE_GONE},        {SCARD_E_SERVICE_STOPPED, SERVICE_GONE},
+    {SCARD_E_NO_SMARTCARD, TOKEN_GONE},        {SCARD_W_REMOVED_CARD, TOKEN_GONE},
+    {SCARD_E_READER_UNAVAILABLE, TOKEN_GONE},  {SCARD_E_UNKNOWN_READER, TOKEN_GONE},
+    {SCARD_E_NO_READERS_AVAILABLE, TOKEN_GONE}};
+
+std::string unavailable_message(const ViriTokenError& error) {
+  const auto meaning = std::ranges::find_if(PCSC_MEANINGS, [&](const PcscMeaning& candidate) {
+    return static_cast<std::uint32_t>(candidate.code) == error.code;
+  });
+  const bool is_known = error.kind == Kind::pcsc && meaning != std::end(PCSC_MEANINGS);
+  return is_known ? meaning->message : error.display_text();
+}
+
+ServiceError pin_error(const ViriTokenError& error) {
+  if (error.remaining_tries == 0u)
+    return {"pin_blocked", "USB token đã bị khóa vì nhập sai mã PIN quá số lần"};
+  if (error.kind == Kind::pin_tries_too_low)
+    return {"pin_retries_low", "USB token chỉ còn một lần thử mã PIN, nên mã PIN không được gửi tới token"};
+  if (error.remaining_tries)
+    return {"pin_incorrect", fmt::format("mã PIN không đúng, còn {} lần thử", *error.remaining_tries)};
+  return {"pin_incorrect", "mã PIN không đúng"};
+}
+
+// Some of the ports, or all in another order.
+class ChosenPorts final : public TokenPorts {
+ public:
+  ChosenPorts(TokenPorts& ports, std::vector<std::string> names) : ports_(ports), names_(std::move(names)) {}
+
+  TokenResult<std::vector<std::string>> list() override { return names_; }
+  TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) override {
+    return ports_.connect(port);
+  }
+  bool is_named() const override { return ports_.is_named(); }
+
+ private:
+  TokenPorts& ports_;
+  std::vector<std::string> names_;
+};
+
+CardReadings::Reading read_port(TokenPorts& ports, const std::string& name) {
+  ChosenPorts port(ports, {name});
+  auto certificates = read_token_certificates(port);
+  // Another program may have reset the card meanwhile. Beside a token that was read nobody would ask again.
+  const bool was_disturbed = !certificates && certificates.error().kind == Kind::pcsc;
+  return was_disturbed ? read_token_certificates(port) : certificates;
+}
+
+CardReadings::Reading read_road(const CardRoad& road) {
+  const auto ports = road.open();
+  const auto names = ports->list();
+  if (!names) return std::unexpected(names.error());
+
+  std::vector<PortCertificate> all;
+  std::optional<ViriTokenError> last_error;
+  for (const std::string& name : *names) {
+    auto certificates = read_port(*ports, name);
+    if (certificates)
+      std::ranges::move(*certificates, std::back_inserter(all));
+    else
+      last_error = certificates.error();
+  }
+  if (all.empty() && last_error) return std::unexpected(*last_error);
+  return all;
+}
+
+// A certificate without its key, or with a key of another kind, can be shown but not signed with.
+bool can_sign(const CardCertificate& card) {
+  return card.has_private_key && card.certificate.rsa_modulus_size() > 0;
+}
+
+DriverCertificate driver_certificate(const std::string& name_space, const std::string& authority,
+                                     const CardCertificate& card) {
+  const std::string holder = card.certificate.subject_common_name().value_or(authority);
+  const std::string subject = card.certificate.subject();
+  return {.token_id = name_space + ":" + ascii_lower(card.sha256_fingerprint),
+          .provider = authority,
+          .display_name = holder,
+          .label = authority + " · " + holder,
+          .appearance_name = holder,
+          .subject = subject,
+          .serial = card.certificate.serial(),
+          .fingerprint = card.sha256_fingerprint,
+          .certificate_der = card.der(),
+          .tax_code = extract_tax_code(subject)};
+}
+
+std::string fingerprint_of(std::string_view token_id) {
+  return ascii_upper(token_id.substr(token_id.find(':') + 1));
+}
+
+}  // namespace
+
+ServiceError token_service_error(const ViriTokenError& error) {
+  switch (error.kind) {
+    case Kind::pcsc:
+    case Kind::usb:
+    case Kind::protocol:
+    case Kind::unsupported_token:
+    case Kind::certificate_parsing:
+      return {"token_unavailable", unavailable_message(error)};
+    case Kind::not_found:
+      return {"token_not_found", TOKEN_GONE};
+    case Kind::pin_tries_too_low:
+    case Kind::pin_rejected:
+      return pin_error(error);
+    case Kind::invalid_argument:
+      return {"invalid_request", error.display_text()};
+    case Kind::private_key_object:
+    case Kind::signature_verification:
+    case Kind::cryptography:
+      break;
+  }
+  return {"signing_failed", error.display_text()};
+}
+
+const CardReadings::Reading& CardReadings::along(const CardRoad& road) {
+  const auto known = readings_.find(&road);
+  if (known != readings_.end()) return known->second;
+  return readings_.emplace(&road, read_road(road)).first->second;
+}
+
+Result<std::vector<DriverCertificate>> CardDriver::list_certificates(CardReadings& readings) {
+  std::vector<DriverCertificate> certificates;
+  std::optional<ViriTokenError> first_error;
+  bool some_road_is_open = false;
+  ports_.clear();
+
+  for (const auto& road : settings_.roads) {
+    const CardReadings::Reading& reading = readings.along(*road);
+    if (!reading) {
+      if (!first_error) first_error = reading.error();
+      continue;
+    }
+    some_road_is_open = true;
+    for (const auto& [port, card] : *reading) {
+      const std::string authority = certification_authority(card.certificate);
+      if (!can_sign(card) || !settings_.takes(authority)) continue;
+      auto& ports = ports_[card.sha256_fingerprint];
+      ports.push_back(port);
+      if (ports.size() == 1)
+        certificates.push_back(driver_certificate(settings_.name_space, authority, card));
+    }
+  }
+  if (!some_road_is_open && first_error) return std::unexpected(token_service_error(*first_error));
+  return certificates;
+}
+
+// Two tokens may hold copies of one certificate and key, but each has a PIN of its own.
+Result<> CardDriver::refuse_copies(const std::string& fingerprint) {
+  if (ports_[fingerprint].size() < 2) return {};
+  CardReadings fresh;
+  const auto listed = list_certificates(fresh);
+  if (!listed) return std::unexpected(listed.error());
+  if (ports_[fingerprint].size() < 2) return {};
+  return failure("ambiguous_token", "có nhiều USB token chứa cùng chứng thư này; hãy chỉ cắm một token");
+}
+
+template <class Value, class Operation>
+TokenResult<Value> CardDriver::at_token(const std::string& fingerprint, const Operation& operation) const {
+  std::optional<ViriTokenError> closed_road;
+  for (const auto& road : settings_.roads) {
+    const auto all_ports = road->open();
+    auto names = all_ports->list();
+    if (!names) {
+      if (!closed_road) closed_road = names.error();
+      continue;
+    }
+    // Reading another token's certificates on the way takes as long as the signature.
+    const auto last_seen = ports_.find(fingerprint);
+    if (last_seen != ports_.end())
+      std::ranges::stable_partition(
+          *names, [&](const std::string& name) { return std::ranges::count(last_seen->second, name) > 0; });
+
+    ChosenPorts ports(*all_ports, std::move(*names));
+    TokenResult<Value> outcome = operation(ports, CertificateChoice{.certificate_id = fingerprint});
+    // After any other error the PIN may have been presented, and once is enough.
+    const bool is_elsewhere = !outcome && outcome.error().kind == Kind::not_found;
+    if (!is_elsewhere) return outcome;
+  }
+  if (closed_road) return std::unexpected(*closed_road);
+  return token_failure(Kind::not_found);
+}
+
+Result<> CardDriver::verify_pin(std::string_view token_id, const SecretText& pin) {
+  const std::string fingerprint = fingerprint_of(token_id);
+  if (auto unique = refuse_copies(fingerprint); !unique) return unique;
+
+  const auto accepted = at_token<void>(fingerprint, [&](TokenPorts& ports, const CertificateChoice& choice) {
+    return verify_pin_on_token(ports, choice, pin);
+  });
+  if (!accepted) return std::unexpected(token_service_error(accepted.error()));
+  return {};
+}
+
+template <class Digest, class Sign>
+Result<std::vector<TokenSignature>> CardDriver::sign(std::string_view token_id, const char* algorithm,
+                                                     const std::vector<Digest>& digests,
+                                                     const SecretText& pin, const Sign& sign_on_token) {
+  const std::string fingerprint = fingerprint_of(token_id);
+  if (auto unique = refuse_copies(fingerprint); !unique) return std::unexpected(unique.error());
+
+  auto cards = at_token<std::vector<CardSignature>>(
+      fingerprint, [&](TokenPorts& ports, const CertificateChoice& choice) {
+        return sign_on_token(ports, choice, pin, std::span<const Digest>(digests));
+      });
+  if (!cards) return std::unexpected(token_service_error(cards.error()));
+
+  std::vector<TokenSignature> signatures;
+  for (CardSignature& card : *cards) {
+    if (card.certificate.sha256_fingerprint != fingerprint)
+      return failure("certificate_mismatch", "USB token changed certificate during signing");
+    signatures.push_back({.signature = std::move(card.signature),
+                          .signer_subject = card.certificate.certificate.subject(),
+                          .signer_serial = card.certificate.certificate.serial(),
+                          .signer_fingerprint = card.certificate.sha256_fingerprint,
+                          .algorithm = algorithm});
+  }
+  return signatures;
+}
+
+Result<std::vector<TokenSignature>> CardDriver::sign_sha256_digests(std::string_view token_id,
+                                                                    const std::vector<Sha256>& digests,
+                                                                    const SecretText& pin) {
+  return sign(token_id, "RSASSA-PKCS1-v1_5/SHA-256", digests, pin, sign_sha256_digests_on_token);
+}
+
+Result<std::vector<TokenSignature>> CardDriver::sign_sha1_digests(std::string_view token_id,
+                                                                  const std::vector<Sha1>& digests,
+                                                                  const SecretText& pin) {
+  return sign(token_id, "RSASSA-PKCS1-v1_5/SHA-1", digests, pin, sign_sha1_digests_on_token);
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,156 @@
+#include "drivers/token_inventory.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/text.hpp"
+#include "telemetry/telemetry.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t LONGEST_SLUG = 64;
+
+// Tried in this order; only the first place of each counts.
+constexpr std::string_view TAX_CODE_MARKERS[] = {
+    "MST:", "MST=", "TIN:", "TIN=", "TAXCODE:", "TAXCODE=", "MASOTHUE:", "MASOTHUE="};
+
+bool is_digit(char character) {
+  return character >= '0' && character <= '9';
+}
+
+bool is_usable(const TokenCertificateEntry& entry) {
+  return entry.status == "ready" && !entry.remote;
+}
+
+bool holds_certificate(const std::vector<TokenCertificateEntry>& list, std::string_view token_id,
+                       std::string_view fingerprint) {
+  return std::ranges::any_of(list, [&](const TokenCertificateEntry& entry) {
+    return is_usable(entry) && entry.token_id == token_id && entry.certificate_fingerprint == fingerprint;
+  });
+}
+
+void forget_pins_of_absent_tokens(PinCache& cache, const std::vector<TokenCertificateEntry>& list) {
+  std::lock_guard lock(cache.mutex);
+  std::erase_if(cache.entries, [&](const auto& cached) {
+    return !holds_certificate(list, cached.first, cached.second.certificate_fingerprint);
+  });
+}
+
+TelemetryEvent inventory_event(std::string event, const std::string& token_type, std::size_t token_count) {
+  return {.event = std::move(event),
+          .operation = "inventory",
+          .token_type = sanitize_telemetry_value(token_type, "unknown"),
+          .token_count = token_count};
+}
+
+// What came and went since telemetry last heard of the tokens. An invalidation in between is no departure.
+std::vector<TelemetryEvent> take_arrivals_and_departures(TokenInventory& inventory,
+                                                         const std::vector<TokenCertificateEntry>& list) {
+  std::map<std::string, std::string> present;
+  for (const TokenCertificateEntry& entry : list) present.emplace(entry.token_id, token_type_label(entry));
+
+  std::lock_guard lock(inventory.reported_mutex);
+  std::vector<TelemetryEvent> events;
+  for (const auto& [token_id, type] : present)
+    if (!inventory.reported.contains(token_id))
+      events.push_back(inventory_event("token_connected", type, present.size()));
+  for (const auto& [token_id, type] : inventory.reported)
+    if (!present.contains(token_id))
+      events.push_back(inventory_event("token_disconnected", type, present.size()));
+  inventory.reported = std::move(present);
+  return events;
+}
+
+bool same_certificates(const std::vector<TokenCertificateEntry>& left,
+                       const std::vector<TokenCertificateEntry>& right) {
+  return std::ranges::equal(left, right, [](const auto& one, const auto& other) {
+    return one.token_id == other.token_id && one.certificate_fingerprint == other.certificate_fingerprint;
+  });
+}
+
+// "0101234567", "0101234567001" or "0101234567-001" at the start of `text`.
+std::optional<std::string> read_tax_code(std::string_view text) {
+  std::string code;
+  std::size_t digits = 0;
+  for (const char character : text) {
+    const bool is_branch_dash = character == '-' && code.size() == 10 && digits == 10;
+    if (!is_digit(character) && !is_branch_dash) break;
+    code.push_back(character);
+    digits += is_digit(character) ? 1 : 0;
+    if (digits == 13) break;
+  }
+  const bool complete = digits == 13 || (digits == 10 && code.size() == 10);
+  return complete ? std::optional(code) : std::nullopt;
+}
+
+}  // namespace
+
+std::uint64_t invalidate_token_registry(TokenInventory& inventory) {
+  std::uint64_t generation = 0;
+  {
+    std::lock_guard lock(inventory.token_registry.mutex);
+    generation = ++inventory.token_registry.generation;
+    inventory.token_registry.entries.clear();
+    ++inventory.token_epoch;
+  }
+  std::lock_guard lock(inventory.pin_cache.mutex);
+  inventory.pin_cache.entries.clear();
+  return generation;
+}
+
+bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
+                          std::vector<TokenCertificateEntry> list) {
+  std::vector<TelemetryEvent> events;
+  {
+    TokenRegistry& registry = inventory.token_registry;
+    std::lock_guard lock(registry.mutex);
+    if (registry.generation != generation) return false;
+
+    events = take_arrivals_and_departures(inventory, list);
+    if (!same_certificates(registry.entries, list)) ++inventory.token_epoch;
+    forget_pins_of_absent_tokens(inventory.pin_cache, list);
+    registry.entries = std::move(list);
+  }
+  for (const TelemetryEvent& event : events) send_telemetry_event(event);
+  return true;
+}
+
+std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry) {
+  std::shared_lock lock(registry.mutex);
+  return registry.entries;
+}
+
+std::optional<std::string> slugify(std::string_view text) {
+  std::string slug;
+  for (const char character : ascii_lower(text)) {
+    const bool kept = is_digit(character) || (character >= 'a' && character <= 'z');
+    if (kept)
+      slug.push_back(character);
+    else if (!slug.ends_with('-'))
+      slug.push_back('-');
+  }
+  if (slug.size() > LONGEST_SLUG) slug.resize(LONGEST_SLUG);
+  if (slug.ends_with('-')) slug.pop_back();
+  return slug.empty() ? std::nullopt : std::optional(slug);
+}
+
+std::string token_type_label(const TokenCertificateEntry& entry) {
+  const auto colon = entry.token_id.find(':');
+  auto label = slugify(entry.provider);
+  if (!label && colon != std::string::npos)
+    label = slugify(std::string_view(entry.token_id).substr(0, colon));
+  return (entry.remote ? "remote-" : "") + label.value_or("unknown");
+}
+
+std::optional<std::string> extract_tax_code(std::string_view subject) {
+  const std::string upper_case = ascii_upper(subject);
+  for (const std::string_view marker : TAX_CODE_MARKERS) {
+    const auto place = upper_case.find(marker);
+    if (place == std::string::npos) continue;
+    if (auto code = read_tax_code(trim(subject.substr(place + marker.size())))) return code;
+  }
+  return std::nullopt;
+}
+
+}  // namespace vezuz_izev
