@@ -48,7 +48,10 @@ inline constexpr std::uint8_t CERTIFICATE_LIST = 0xA4;
 
 // Limits of one command.
 inline constexpr std::size_t LONGEST_READ = 216;
-inline constexpr std::size_t LARGEST_FILE = 0x8000;  // a longer offset means something else
+
+// No honest token has more; a dishonest one must not keep us reading.
+inline constexpr std::size_t LARGEST_OBJECT = 0x2000;
+inline constexpr std::size_t MOST_OBJECTS = 32;  // certificates, and keys
 
 // PIN.
 inline constexpr std::uint8_t PIN_REFERENCE = 0x81;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "foundation/bytes.hpp"
 #include "viri-token/error.hpp"
@@ -29,8 +30,10 @@ class CardTransaction {
     other.connection_ = nullptr;
   }
   CardTransaction& operator=(CardTransaction&&) = delete;
-  ~CardTransaction() {
-    if (connection_ != nullptr) connection_->end_transaction();
+  ~CardTransaction() { end(); }
+
+  void end() {
+    if (auto* connection = std::exchange(connection_, nullptr)) connection->end_transaction();
   }
 
  private:

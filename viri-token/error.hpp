@@ -31,6 +31,8 @@ struct ViriTokenError {
   std::uint32_t code = 0;                        // pcsc: its return code; usb: errno
   std::optional<unsigned> remaining_tries = {};  // the two PIN kinds, when the token told them
 
+  bool no_card_present() const;  // the reader was reached, but is empty
+
   std::string display_text() const;  // "SCardConnect failed (PC/SC=0x8010000C): No smart card inserted."
 };
 

@@ -14,13 +14,21 @@ struct UsbDeviceFilter {
   std::optional<std::string> product;  // in either letter case
 };
 
+// Where the kernel shows its devices.
+struct UsbPlaces {
+  std::filesystem::path devices = "/sys/bus/usb/devices";
+  std::filesystem::path nodes = "/dev/bus/usb";
+};
+
 struct UsbOptions {
-  UsbDeviceFilter filter;
+  UsbDeviceFilter filter = {};
   bool detach_other_driver = false;  // take the device from a driver or program that holds it
+  UsbPlaces places = {};
 };
 
 // Devices that speak the smart-card class, by name. Without one, an empty list.
-TokenResult<std::vector<std::string>> list_usb_tokens(const UsbDeviceFilter& filter = {});
+TokenResult<std::vector<std::string>> list_usb_tokens(const UsbDeviceFilter& filter = {},
+                                                      const UsbPlaces& places = {});
 
 // A device held by somebody else (as a running PC/SC daemon holds all it knows) fails with EBUSY, one that
 // this user may not open with EACCES.

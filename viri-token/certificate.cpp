@@ -1,0 +1,222 @@
+#include "viri-token/certificate.hpp"
+
+#include <algorithm>
+
+#include "foundation/crypto.hpp"
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+#include "viri-token/card_facts.hpp"
+#include "viri-token/card_files.hpp"
+#include "viri-token/tlv.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+// Tags of ISO/IEC 7816-15.
+constexpr std::uint8_t INTEGER = 0x02;
+constexpr std::uint8_t OCTET_STRING = 0x04;
+constexpr std::uint8_t UTF8_STRING = 0x0C;
+constexpr std::uint8_t SEQUENCE = 0x30;
+constexpr std::uint8_t KIND_ATTRIBUTES = 0xA1;
+
+// One entry of the list of certificates or of private keys.
+struct ListedObject {
+  std::string label;
+  Bytes identifier;
+  std::uint16_t file = 0;
+  std::size_t modulus_bits = 0;  // keys only
+};
+
+std::string without_leading_zeros(std::string digits) {
+  digits.erase(0, std::min(digits.find_first_not_of('0'), digits.size()));
+  return digits.empty() ? "0" : digits;
+}
+
+std::optional<ByteView> take(ByteView& bytes, std::uint8_t tag) {
+  ByteView rest = bytes;
+  const auto element = take_tlv(rest);
+  if (!element || element->tag != tag) return std::nullopt;
+  bytes = rest;
+  return element->value;
+}
+
+// A path leads from the master file down; its last two bytes are the file.
+std::optional<std::uint16_t> read_path(ByteView sequence) {
+  const auto path = take(sequence, OCTET_STRING);
+  if (!path || path->size() < 2 || path->size() % 2 != 0) return std::nullopt;
+  const ByteView file = path->last(2);
+  return static_cast<std::uint16_t>(file[0] << 8 | file[1]);
+}
+
+std::optional<ListedObject> read_entry(ByteView entry) {
+  ListedObject object;
+  auto common = take(entry, SEQUENCE);
+  auto own = take(entry, SEQUENCE);
+  if (!common || !own) return std::nullopt;
+  const auto label = take(*common, UTF8_STRING);
+  if (label && is_utf8(as_text(*label))) object.label = as_text(*label);
+  const auto identifier = take(*own, OCTET_STRING);
+  if (!identifier || identifier->empty()) return std::nullopt;
+  object.identifier = copy_bytes(*identifier);
+
+  while (const auto element = take_tlv(entry)) {
+    if (element->tag != KIND_ATTRIBUTES) continue;
+    ByteView rest = element->value;
+    auto attributes = take(rest, SEQUENCE);
+    const auto path = attributes ? take(*attributes, SEQUENCE) : std::nullopt;
+    const auto file = path ? read_path(*path) : std::nullopt;
+    if (!file) return std::nullopt;
+    object.file = *file;
+    const auto bits = take(*attributes, INTEGER);
+    if (bits && bits->size() <= 4)
+      for (const std::uint8_t byte : *bits) object.modulus_bits = object.modulus_bits << 8 | byte;
+    return object;
+  }
+  return std::nullopt;
+}
+
+// The files that hold the lists of one kind. There may be none, or several.
+TokenResult<std::vector<std::uint16_t>> find_lists(ByteView directory, std::uint8_t kind) {
+  std::vector<std::uint16_t> files;
+  while (!directory.empty() && directory[0] != 0) {
+    const auto element = take_tlv(directory);
+    if (!element) return protocol_failure("token object directory is malformed");
+    if (element->tag != kind) continue;
+    ByteView rest = element->value;
+    const auto path = take(rest, SEQUENCE);
+    const auto file = path ? read_path(*path) : std::nullopt;
+    if (!file) return protocol_failure("token object directory is malformed");
+    files.push_back(*file);
+  }
+  if (files.size() > card_facts::MOST_OBJECTS) return protocol_failure("token object directory is too long");
+  return files;
+}
+
+TokenResult<std::vector<ListedObject>> read_objects(SecureChannel& channel, ByteView directory,
+                                                    std::uint8_t kind) {
+  const auto files = find_lists(directory, kind);
+  if (!files) return std::unexpected(files.error());
+  std::vector<ListedObject> objects;
+  for (const std::uint16_t file : *files) {
+    const auto list = read_list(channel, file);
+    if (!list) return std::unexpected(list.error());
+    ByteView rest = *list;
+    while (!rest.empty() && rest[0] != 0) {
+      const auto element = take_tlv(rest);
+      if (!element) return protocol_failure("token object list is malformed");
+      const bool of_another_kind = element->tag != SEQUENCE;  // keys other than RSA
+      if (of_another_kind) continue;
+      auto object = read_entry(element->value);
+      if (!object) return protocol_failure("token object list is malformed");
+      if (objects.size() == card_facts::MOST_OBJECTS)
+        return protocol_failure("token object list is too long");
+      objects.push_back(std::move(*object));
+    }
+  }
+  return objects;
+}
+
+TokenResult<Bytes> read_directory(SecureChannel& channel) {
+  const auto selected = select_application(channel);
+  if (!selected) return std::unexpected(selected.error());
+  return read_list(channel, card_facts::DIRECTORY);
+}
+
+TokenResult<CardCertificate> read_certificate(SecureChannel& channel, const ListedObject& object) {
+  const auto der = read_element(channel, object.file);
+  if (!der) return std::unexpected(der.error());
+  auto certificate = Certificate::parse(*der);
+  if (!certificate)
+    return token_failure(ViriTokenError::Kind::certificate_parsing,
+                         "token object is not an X.509 certificate");
+  std::string serial_number = without_leading_zeros(certificate->serial());
+  std::string subject = certificate->subject();
+  std::string fingerprint = certificate->sha256_fingerprint();
+  return CardCertificate{.certificate = std::move(*certificate),
+                         .serial_number = std::move(serial_number),
+                         .subject = std::move(subject),
+                         .sha1_thumbprint = hex_upper(sha1(*der)),
+                         .sha256_fingerprint = std::move(fingerprint),
+                         .label = object.label,
+                         .identifier = object.identifier};
+}
+
+const ListedObject* find_key(const std::vector<ListedObject>& keys, const CardCertificate& certificate) {
+  const auto key = std::ranges::find(keys, certificate.identifier, &ListedObject::identifier);
+  return key == keys.end() ? nullptr : &*key;
+}
+
+bool is_named_by(const CardCertificate& certificate, const std::string& id) {
+  return id == certificate.sha256_fingerprint || id == certificate.sha1_thumbprint ||
+         without_leading_zeros(id) == certificate.serial_number;
+}
+
+}  // namespace
+
+TokenResult<std::string> parse_certificate_id(std::string_view text) {
+  const auto invalid = [](const char* complaint) {
+    return token_failure(ViriTokenError::Kind::invalid_argument, complaint);
+  };
+  text = trim(text);
+  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
+  std::string id;
+  for (const char character : text) {
+    if (character == ' ' || character == '-' || character == ':') continue;
+    const bool is_digit = character >= '0' && character <= '9';
+    const char letter =
+        character >= 'a' && character <= 'f' ? static_cast<char>(character - 'a' + 'A') : character;
+    if (!is_digit && (letter < 'A' || letter > 'F')) return invalid("certificate ID must be hexadecimal");
+    id += letter;
+  }
+  if (id.empty()) return invalid("certificate ID is empty");
+  return id;
+}
+
+TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& channel) {
+  const auto directory = read_directory(channel);
+  if (!directory) return std::unexpected(directory.error());
+  const auto objects = read_objects(channel, *directory, card_facts::CERTIFICATE_LIST);
+  if (!objects) return std::unexpected(objects.error());
+  const auto keys = read_objects(channel, *directory, card_facts::PRIVATE_KEY_LIST);
+  if (!keys) return std::unexpected(keys.error());
+
+  std::vector<CardCertificate> certificates;
+  for (const ListedObject& object : *objects) {
+    auto certificate = read_certificate(channel, object);
+    if (!certificate) return std::unexpected(certificate.error());
+    certificate->has_private_key = find_key(*keys, *certificate) != nullptr;
+    certificates.push_back(std::move(*certificate));
+  }
+  return certificates;
+}
+
+TokenResult<std::optional<CardKeyPair>> enumerate_card_certificates(SecureChannel& channel,
+                                                                    const std::string& certificate_id,
+                                                                    const CertificateFilter& filter) {
+  const auto directory = read_directory(channel);
+  if (!directory) return std::unexpected(directory.error());
+  const auto objects = read_objects(channel, *directory, card_facts::CERTIFICATE_LIST);
+  if (!objects) return std::unexpected(objects.error());
+
+  for (const ListedObject& object : *objects) {
+    auto certificate = read_certificate(channel, object);
+    if (!certificate) return std::unexpected(certificate.error());
+    if (!is_named_by(*certificate, certificate_id) || (filter && !filter(*certificate))) continue;
+
+    const auto key_failure = [](const char* text) {
+      return token_failure(ViriTokenError::Kind::private_key_object, text);
+    };
+    const auto keys = read_objects(channel, *directory, card_facts::PRIVATE_KEY_LIST);
+    if (!keys) return std::unexpected(keys.error());
+    const ListedObject* key = find_key(*keys, *certificate);
+    if (key == nullptr) return key_failure("certificate has no paired private key");
+    const std::size_t modulus_size = certificate->certificate.rsa_modulus_size();
+    if (modulus_size == 0 || (key->modulus_bits + 7) / 8 != modulus_size)
+      return key_failure("private key does not fit the certificate");
+    certificate->has_private_key = true;
+    return CardKeyPair{std::move(*certificate), key->file};
+  }
+  return std::nullopt;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,158 @@
+#include "viri-token/pcsc.hpp"
+
+#include <winscard.h>
+
+#include <utility>
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t LONGEST_ANSWER = 0x10000 + 2;
+constexpr int MOST_RECONNECTS = 20;
+
+class PcscConnection : public CardConnection {
+ public:
+  PcscConnection(SCARDHANDLE card, DWORD protocol) : card_(card), protocol_(protocol) {}
+  ~PcscConnection() override {
+    end_transaction();
+    (void)disconnect();
+  }
+
+  const Bytes& atr() const override { return atr_; }
+
+  TokenResult<> read_atr() {
+    Bytes atr(MAX_ATR_SIZE);
+    DWORD size = atr.size();
+    const LONG outcome = SCardStatus(card_, nullptr, nullptr, nullptr, nullptr, atr.data(), &size);
+    if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardStatus", outcome);
+    if (size == 0) return protocol_failure("SCardStatus returned an empty ATR");
+    atr.resize(size);
+    atr_ = std::move(atr);
+    return {};
+  }
+
+  TokenResult<Bytes> transmit(ByteView command) override {
+    if (!connected_) return protocol_failure("PC/SC connection is closed");
+    Bytes answer(LONGEST_ANSWER);
+    DWORD size = answer.size();
+    const SCARD_IO_REQUEST* protocol = protocol_ == SCARD_PROTOCOL_T0 ? SCARD_PCI_T0 : SCARD_PCI_T1;
+    const LONG outcome =
+        SCardTransmit(card_, protocol, command.data(), command.size(), nullptr, answer.data(), &size);
+    if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardTransmit", outcome);
+    answer.resize(size);
+    return answer;
+  }
+
+  TokenResult<> begin_transaction() override {
+    if (!connected_) return protocol_failure("PC/SC connection is closed");
+    LONG outcome = SCardBeginTransaction(card_);
+    // Other programs reset the card when they are done with it; the daemon tells each of us once.
+    for (int i = 0; outcome == SCARD_W_RESET_CARD && i < MOST_RECONNECTS; ++i) {
+      outcome = SCardReconnect(card_, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1,
+                               SCARD_LEAVE_CARD, &protocol_);
+      if (outcome == SCARD_S_SUCCESS) outcome = SCardBeginTransaction(card_);
+    }
+    if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardBeginTransaction", outcome);
+    in_transaction_ = true;
+    return {};
+  }
+
+  void end_transaction() override {
+    if (std::exchange(in_transaction_, false)) SCardEndTransaction(card_, SCARD_LEAVE_CARD);
+  }
+
+  TokenResult<> disconnect() override {
+    if (!std::exchange(connected_, false)) return {};
+    const LONG outcome = SCardDisconnect(card_, SCARD_RESET_CARD);
+    if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardDisconnect", outcome);
+    return {};
+  }
+
+ private:
+  SCARDHANDLE card_;
+  DWORD protocol_;
+  Bytes atr_;
+  bool connected_ = true;
+  bool in_transaction_ = false;
+};
+
+class PcscPorts : public TokenPorts {
+ public:
+  explicit PcscPorts(std::optional<std::string> reader) : reader_(std::move(reader)) {}
+
+  TokenResult<std::vector<std::string>> list() override {
+    auto context = establish_pcsc_context();
+    if (!context) return std::unexpected(context.error());
+    context_.emplace(std::move(*context));
+    return select_pcsc_readers(*context_, reader_);
+  }
+
+  TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& reader) override {
+    return connect_pcsc_card(*context_, reader);
+  }
+
+  bool is_named() const override { return reader_.has_value(); }
+
+ private:
+  const std::optional<std::string> reader_;
+  std::optional<PcscContext> context_;
+};
+
+}  // namespace
+
+PcscContext::PcscContext(PcscContext&& other) noexcept : handle_(std::exchange(other.handle_, 0)) {}
+
+PcscContext& PcscContext::operator=(PcscContext&& other) noexcept {
+  std::swap(handle_, other.handle_);
+  return *this;
+}
+
+PcscContext::~PcscContext() {
+  if (handle_ != 0) SCardReleaseContext(handle_);
+}
+
+TokenResult<PcscContext> establish_pcsc_context() {
+  SCARDCONTEXT handle = 0;
+  const LONG outcome = SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &handle);
+  if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardEstablishContext", outcome);
+  return PcscContext(handle);
+}
+
+TokenResult<std::vector<std::string>> select_pcsc_readers(const PcscContext& context,
+                                                          const std::optional<std::string>& reader) {
+  char* names = nullptr;
+  DWORD size = SCARD_AUTOALLOCATE;
+  const LONG outcome = SCardListReaders(context.handle(), nullptr, reinterpret_cast<char*>(&names), &size);
+  std::vector<std::string> readers;
+  if (outcome == SCARD_S_SUCCESS) {
+    for (const char* name = names; *name != '\0'; name += readers.back().size() + 1)
+      readers.emplace_back(name);
+    SCardFreeMemory(context.handle(), names);
+  } else if (outcome != static_cast<LONG>(SCARD_E_NO_READERS_AVAILABLE)) {
+    return pcsc_failure("SCardListReaders", outcome);
+  }
+  if (!reader) return readers;
+  std::erase_if(readers, [&](const std::string& name) { return name != *reader; });
+  if (readers.empty()) return protocol_failure("requested PC/SC reader was not found");
+  return readers;
+}
+
+TokenResult<std::unique_ptr<CardConnection>> connect_pcsc_card(const PcscContext& context,
+                                                               const std::string& reader) {
+  if (reader.find('\0') != reader.npos) return protocol_failure("PC/SC reader name contains a NUL byte");
+  SCARDHANDLE card = 0;
+  DWORD protocol = 0;
+  const LONG outcome = SCardConnect(context.handle(), reader.c_str(), SCARD_SHARE_SHARED,
+                                    SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1, &card, &protocol);
+  if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardConnect", outcome);
+  auto connection = std::make_unique<PcscConnection>(card, protocol);
+  const auto atr = connection->read_atr();
+  if (!atr) return std::unexpected(atr.error());
+  return connection;
+}
+
+std::unique_ptr<TokenPorts> pcsc_ports(std::optional<std::string> reader) {
+  return std::make_unique<PcscPorts>(std::move(reader));
+}
+
+}  // namespace vezuz_izev

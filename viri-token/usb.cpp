@@ -1,0 +1,183 @@
+#include "viri-token/usb.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <linux/usbdevice_fs.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+
+#include "foundation/files.hpp"
+#include "foundation/text.hpp"
+#include "viri-token/ccid_transport.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint8_t INTERFACE_DESCRIPTOR = 0x04;
+constexpr std::uint8_t ENDPOINT_DESCRIPTOR = 0x05;
+constexpr std::uint8_t CLASS_DESCRIPTOR = 0x21;
+constexpr std::uint8_t SMART_CARD_CLASS = 0x0B;
+constexpr std::uint8_t TRANSFER_KIND_MASK = 0x03;
+constexpr std::uint8_t BULK = 0x02;
+constexpr std::uint8_t TOWARDS_HOST = 0x80;
+
+constexpr unsigned WRITE_PATIENCE_MS = 5000;
+
+struct SmartCardInterface {
+  unsigned number = 0;
+  unsigned endpoint_in = 0;
+  unsigned endpoint_out = 0;
+  CcidDescriptor descriptor;
+};
+
+// Descriptors stand one after another, each with its size and its kind; an interface's own follow it.
+std::optional<SmartCardInterface> find_smart_card_interface(ByteView descriptors) {
+  std::optional<SmartCardInterface> found;
+  bool inside = false;
+  while (descriptors.size() >= 2 && descriptors[0] >= 2 && descriptors[0] <= descriptors.size()) {
+    const ByteView descriptor = descriptors.first(descriptors[0]);
+    descriptors = descriptors.subspan(descriptor.size());
+    if (descriptor[1] == INTERFACE_DESCRIPTOR && descriptor.size() >= 9) {
+      if (found) break;
+      inside = descriptor[5] == SMART_CARD_CLASS;
+      if (inside) found = SmartCardInterface{.number = descriptor[2]};
+    } else if (inside && descriptor[1] == CLASS_DESCRIPTOR) {
+      if (const auto parsed = CcidDescriptor::parse(descriptor)) found->descriptor = *parsed;
+    } else if (inside && descriptor[1] == ENDPOINT_DESCRIPTOR && descriptor.size() >= 4 &&
+               (descriptor[3] & TRANSFER_KIND_MASK) == BULK) {
+      ((descriptor[2] & TOWARDS_HOST) != 0 ? found->endpoint_in : found->endpoint_out) = descriptor[2];
+    }
+  }
+  if (!found || found->endpoint_in == 0 || found->endpoint_out == 0) return std::nullopt;
+  return found;
+}
+
+std::string read_attribute(const fs::path& device, const char* name) {
+  std::string text = read_file(device / name).value_or("");
+  while (text.ends_with('\n')) text.pop_back();
+  return text;
+}
+
+std::optional<SmartCardInterface> smart_card_interface(const fs::path& device) {
+  const std::string descriptors = read_file(device / "descriptors").value_or("");
+  return find_smart_card_interface(as_bytes(descriptors));
+}
+
+bool matches(const UsbDeviceFilter& filter, const fs::path& device) {
+  const auto is_same = [](const std::string& wanted, const std::string& found) { return wanted == found; };
+  return (!filter.device || is_same(*filter.device, device.filename())) &&
+         (!filter.serial_number || is_same(*filter.serial_number, read_attribute(device, "serial"))) &&
+         (!filter.product ||
+          is_same(ascii_lower(*filter.product), ascii_lower(read_attribute(device, "product"))));
+}
+
+class UsbPipe : public BulkPipe {
+ public:
+  UsbPipe(int file, const SmartCardInterface& interface) : file_(file), interface_(interface) {}
+  ~UsbPipe() override {
+    if (claimed_) ::ioctl(file_, USBDEVFS_RELEASEINTERFACE, &interface_.number);
+    ::close(file_);
+  }
+
+  TokenResult<> claim(bool detach_other_driver) {
+    if (detach_other_driver) {
+      usbdevfs_disconnect_claim claim{};
+      claim.interface = interface_.number;
+      if (::ioctl(file_, USBDEVFS_DISCONNECT_CLAIM, &claim) != 0)
+        return usb_failure("USBDEVFS_DISCONNECT_CLAIM", errno);
+    } else if (::ioctl(file_, USBDEVFS_CLAIMINTERFACE, &interface_.number) != 0) {
+      return usb_failure("USBDEVFS_CLAIMINTERFACE", errno);
+    }
+    claimed_ = true;
+    return {};
+  }
+
+  TokenResult<> write(ByteView message) override {
+    Bytes buffer = copy_bytes(message);
+    const auto written = transfer(interface_.endpoint_out, buffer, WRITE_PATIENCE_MS);
+    if (!written) return std::unexpected(written.error());
+    if (*written != buffer.size()) return usb_failure("USBDEVFS_BULK", EIO);
+    return {};
+  }
+
+  TokenResult<Bytes> read(std::size_t longest, std::chrono::milliseconds patience) override {
+    Bytes buffer(longest);
+    const auto size = transfer(interface_.endpoint_in, buffer, static_cast<unsigned>(patience.count()));
+    if (!size) return std::unexpected(size.error());
+    buffer.resize(*size);
+    return buffer;
+  }
+
+ private:
+  TokenResult<std::size_t> transfer(unsigned endpoint, Bytes& buffer, unsigned patience_ms) {
+    usbdevfs_bulktransfer bulk{endpoint, static_cast<unsigned>(buffer.size()), patience_ms, buffer.data()};
+    const int count = ::ioctl(file_, USBDEVFS_BULK, &bulk);
+    if (count < 0) return usb_failure("USBDEVFS_BULK", errno);
+    return static_cast<std::size_t>(count);
+  }
+
+  const int file_;
+  SmartCardInterface interface_;
+  bool claimed_ = false;
+};
+
+class UsbPorts : public TokenPorts {
+ public:
+  explicit UsbPorts(UsbOptions options) : options_(std::move(options)) {}
+
+  TokenResult<std::vector<std::string>> list() override {
+    return list_usb_tokens(options_.filter, options_.places);
+  }
+
+  TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& name) override {
+    const fs::path device = options_.places.devices / name;
+    const auto interface = smart_card_interface(device);
+    if (!interface) return usb_failure("reading the USB descriptors", ENODEV);
+
+    const auto number = [&](const char* attribute) {
+      const std::string text = read_attribute(device, attribute);
+      int value = 0;
+      std::from_chars(text.data(), text.data() + text.size(), value);
+      return value;
+    };
+    const fs::path node =
+        options_.places.nodes / fmt::format("{:03}/{:03}", number("busnum"), number("devnum"));
+    const int file = ::open(node.c_str(), O_RDWR | O_CLOEXEC);
+    if (file < 0) return usb_failure("opening the USB device", errno);
+    auto pipe = std::make_unique<UsbPipe>(file, *interface);
+    const auto claimed = pipe->claim(options_.detach_other_driver);
+    if (!claimed) return std::unexpected(claimed.error());
+    return connect_ccid_card(std::move(pipe), interface->descriptor);
+  }
+
+ private:
+  const UsbOptions options_;
+};
+
+}  // namespace
+
+TokenResult<std::vector<std::string>> list_usb_tokens(const UsbDeviceFilter& filter,
+                                                      const UsbPlaces& places) {
+  std::vector<std::string> names;
+  std::error_code failure;
+  for (fs::directory_iterator entry(places.devices, failure), end; !failure && entry != end;
+       entry.increment(failure))
+    if (smart_card_interface(entry->path()) && matches(filter, entry->path()))
+      names.push_back(entry->path().filename());
+  if (failure && failure != std::errc::no_such_file_or_directory)
+    return usb_failure("reading the list of USB devices", failure.value());
+  std::ranges::sort(names);
+  return names;
+}
+
+std::unique_ptr<TokenPorts> usb_ports(UsbOptions options) {
+  return std::make_unique<UsbPorts>(std::move(options));
+}
+
+}  // namespace vezuz_izev

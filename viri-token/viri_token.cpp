@@ -1,0 +1,119 @@
+#include "viri-token/viri_token.hpp"
+
+#include <utility>
+
+namespace vezuz_izev {
+namespace {
+
+// In the order in which it is taken apart: the channel's keys are wiped, the transaction ends, the card is
+// reset.
+struct OpenToken {
+  std::unique_ptr<CardConnection> connection;
+  CardTransaction transaction;
+  SecureChannel channel;
+};
+
+struct MatchingToken {
+  OpenToken token;
+  CardKeyPair key;
+};
+
+// Nothing where the port is empty or holds another kind of card.
+TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::string& port,
+                                                 const StartKeys& keys) {
+  auto connection = ports.connect(port);
+  if (!connection && connection.error().no_card_present()) return std::nullopt;
+  if (!connection) return std::unexpected(connection.error());
+  if (!ports.is_named() && !is_epass2003_atr((*connection)->atr())) return std::nullopt;
+
+  auto transaction = begin_card_transaction(**connection);
+  if (!transaction) return std::unexpected(transaction.error());
+  auto channel = start_secure_messaging(**connection, keys);
+  if (!channel) return std::unexpected(channel.error());
+  return OpenToken{std::move(*connection), std::move(*transaction), std::move(*channel)};
+}
+
+TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice) {
+  const auto id = parse_certificate_id(choice.certificate_id);
+  if (!id) return std::unexpected(id.error());
+  const auto names = ports.list();
+  if (!names) return std::unexpected(names.error());
+
+  for (const std::string& port : *names) {
+    auto token = open_token(ports, port, choice.start_keys);
+    if (!token || !*token) continue;
+    auto key = enumerate_card_certificates((*token)->channel, *id, choice.filter);
+    if (key && *key) return MatchingToken{std::move(**token), std::move(**key)};
+  }
+  return token_failure(ViriTokenError::Kind::not_found);
+}
+
+}  // namespace
+
+TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& ports,
+                                                                  const StartKeys& start_keys) {
+  const auto names = ports.list();
+  if (!names) return std::unexpected(names.error());
+
+  std::vector<PortCertificate> found;
+  std::optional<ViriTokenError> last_error;
+  for (const std::string& port : *names) {
+    auto token = open_token(ports, port, start_keys);
+    if (token && !*token) continue;
+    auto certificates = token ? read_card_certificates((*token)->channel) : std::unexpected(token.error());
+    if (!certificates) {
+      if (ports.is_named()) return std::unexpected(certificates.error());
+      last_error = certificates.error();
+      continue;
+    }
+    for (CardCertificate& certificate : *certificates) found.push_back({port, std::move(certificate)});
+  }
+  if (found.empty() && last_error) return std::unexpected(*last_error);
+  return found;
+}
+
+TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader) {
+  const auto ports = pcsc_ports(reader);
+  auto found = read_token_certificates(*ports);
+  if (!found) return std::unexpected(found.error());
+  std::vector<CardCertificate> certificates;
+  for (PortCertificate& certificate : *found) certificates.push_back(std::move(certificate.certificate));
+  return certificates;
+}
+
+TokenResult<> verify_pin_on_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin) {
+  const auto checked_pin = check_pin_text(pin.view());
+  if (!checked_pin) return std::unexpected(checked_pin.error());
+  auto match = find_token(ports, choice);
+  if (!match) return std::unexpected(match.error());
+
+  OpenToken& token = match->token;
+  const auto tries = authenticate_card_pin(token.channel, *checked_pin);
+  wipe_secure_channel(token.channel);
+  token.transaction.end();
+  return pin_validation_outcome(tries, disconnect_card_session(*token.connection));
+}
+
+TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts& ports,
+                                                                     const CertificateChoice& choice,
+                                                                     const SecretText& pin,
+                                                                     std::span<const Sha256> digests) {
+  const auto checked_pin = check_pin_text(pin.view());
+  if (!checked_pin) return std::unexpected(checked_pin.error());
+  auto match = find_token(ports, choice);
+  if (!match) return std::unexpected(match.error());
+  return sign_sha256_digests_on_card(match->token.channel, match->key, *checked_pin, digests);
+}
+
+TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& ports,
+                                                                   const CertificateChoice& choice,
+                                                                   const SecretText& pin,
+                                                                   std::span<const Sha1> digests) {
+  const auto checked_pin = check_pin_text(pin.view());
+  if (!checked_pin) return std::unexpected(checked_pin.error());
+  auto match = find_token(ports, choice);
+  if (!match) return std::unexpected(match.error());
+  return sign_sha1_digests_on_card(match->token.channel, match->key, *checked_pin, digests);
+}
+
+}  // namespace vezuz_izev
