@@ -113,6 +113,9 @@ JsonResult<T> json_integer(const Json& value) {
   return std::unexpected(json_integer_fault(value, std::is_signed_v<T>, 8 * sizeof(T)));
 }
 
+// Puts the place of the value that holds the faulty one in front: "doc" or "[0]".
+void add_to_path(JsonFault& fault, std::string_view place);
+
 // Readers made of another: an array of such values, and a value or null.
 template <class Read>
 auto json_list(Read read) {
@@ -123,9 +126,7 @@ auto json_list(Read read) {
     for (const Json& element : *value.array()) {
       auto result = read(element);
       if (!result) {
-        std::string index = "[" + std::to_string(list->size()) + "]";
-        if (!result.error().path.empty() && result.error().path.front() != '[') index += ".";
-        result.error().path.insert(0, index);
+        add_to_path(result.error(), "[" + std::to_string(list->size()) + "]");
         return list = std::unexpected(std::move(result.error()));
       }
       list->push_back(std::move(*result));

@@ -58,13 +58,18 @@ std::pair<UChar32, std::size_t> character_at(std::string_view text, std::size_t 
 }  // namespace
 
 bool is_utf8(std::string_view text) {
+  return utf8_prefix(text) == text.size();
+}
+
+std::size_t utf8_prefix(std::string_view text) {
   std::size_t at = 0;
   while ((at += ascii_run(text.substr(at))) < text.size()) {
+    const std::size_t start = at;
     UChar32 character;
     U8_NEXT(text, at, text.size(), character);
-    if (character < 0) return false;
+    if (character < 0) return start;
   }
-  return true;
+  return at;
 }
 
 std::string_view trim(std::string_view text) {

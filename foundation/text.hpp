@@ -7,6 +7,7 @@
 namespace vezuz_izev {
 
 bool is_utf8(std::string_view text);
+std::size_t utf8_prefix(std::string_view text);  // how many bytes from the start are UTF-8
 
 // Without the Unicode White_Space characters at both ends.
 std::string_view trim(std::string_view text);
