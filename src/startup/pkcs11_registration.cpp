@@ -35,8 +35,7 @@ std::optional<fs::path> locate_pkcs11_module(const fs::path& executable) {
     if (fs::path(chosen).is_absolute() && is_file(chosen)) return chosen;
 
   if (const auto data = user_data_directory())
-    if (auto installed = *data / "vezuz_izev/pkcs11" / MODULE_LIBRARY; is_file(installed))
-      return installed;
+    if (auto installed = *data / "vezuz_izev/pkcs11" / MODULE_LIBRARY; is_file(installed)) return installed;
   if (auto beside = executable.parent_path() / MODULE_LIBRARY; is_file(beside)) return beside;
   return {};
 }

@@ -1,0 +1,90 @@
+#include <fmt/format.h>
+#include <gtk/gtk.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "foundation/user_directories.hpp"
+#include "startup/application.hpp"
+#include "startup/command_line.hpp"
+#include "startup/local_trust.hpp"
+#include "startup/pkcs11_registration.hpp"
+#include "startup/running_instance.hpp"
+
+namespace {
+
+using namespace vezuz_izev;
+
+enum ExitCode { ended = 0, not_started = 1, bad_option = 2 };
+
+// A closed terminal is no reason to fail, so whether the line was written is not looked at.
+template <class... Values>
+void complain(fmt::format_string<Values...> text, Values&&... values) {
+  std::fputs((fmt::format(text, std::forward<Values>(values)...) + '\n').c_str(), stderr);
+}
+
+Result<LocalhostTlsPair> prepare_local_tls() {
+  auto pair = load_localhost_tls_pair();
+  if (!pair) {
+    complain("Không thể nạp bundle TLS EPayment247 mặc định: {}", pair.error().message);
+    return pair;
+  }
+  if (const auto trusted = install_local_root_ca(); !trusted) {
+    complain("Không thể cài root CA EPayment247 vào trust store cục bộ: {}", trusted.error().message);
+    return std::unexpected(trusted.error());
+  }
+  return pair;
+}
+
+// The window's tray menu is served from this thread's main context.
+const char* initialise_gtk() {
+  if (!gtk_init_check(nullptr, nullptr)) return "Failed to initialize GTK";
+  if (!g_main_context_acquire(nullptr)) return "Failed to acquire default main context";
+  return nullptr;
+}
+
+ExitCode start(const std::vector<std::string>& arguments) {
+  if (const auto registered = register_pkcs11_module(); !registered)
+    complain("Không thể tự đăng ký PKCS#11 cho user hiện tại: {}", registered.error().message);
+
+  auto command = parse_command_line(arguments, user_state_directory() / "vezuz_izev/client.sqlite");
+  if (!command) {
+    complain("{}\n\n{}", command.error(), USAGE_TEXT);
+    return bad_option;
+  }
+  if (std::holds_alternative<HelpWanted>(*command)) {
+    std::puts(std::string(USAGE_TEXT).c_str());
+    return ended;
+  }
+  auto& [config, token_driver, reader] = std::get<StartOptions>(*command);
+
+  const auto tls = prepare_local_tls();
+  if (!tls) return not_started;
+  config.localhost_tls = *tls;
+
+  // Whoever gives options wants an agent of his own.
+  if (arguments.empty() && show_running_instance()) return ended;
+
+  if (const char* reason = initialise_gtk()) {
+    complain("Direr requires an active GTK desktop session: {}", reason);
+    return not_started;
+  }
+  const auto tokens = std::make_shared<DriverAdapter>(register_token_drivers(token_driver, reader));
+  if (const auto outcome = run_application(config, tokens); !outcome) {
+    complain("Direr failed to start: {}", outcome.error());
+    return not_started;
+  }
+  return ended;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::signal(SIGPIPE, SIG_IGN);  // a reader that has gone is an error to handle, not our end
+  const ExitCode code = start({arguments + 1, arguments + count});
+
+  // Some threads run to the very end and still use what static destructors would take away.
+  std::fflush(nullptr);
+  std::_Exit(code);
+}

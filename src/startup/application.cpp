@@ -1,0 +1,97 @@
+#include "startup/application.hpp"
+
+#include <thread>
+
+#include "desktop/desktop.hpp"
+#include "startup/endpoints.hpp"
+#include "startup/local_trust.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using Startup = std::expected<void, std::string>;
+
+// Start-up has seen to this before; the files may have changed or gone since.
+Startup prepare_localhost_tls(AppConfig& config) {
+  auto pair = load_localhost_tls_pair();
+  if (!pair)
+    return std::unexpected(
+        "could not prepare the bundled localhost TLS trust: "
+        "could not load the bundled localhost certificate pair: " +
+        pair.error().message);
+  if (config.localhost_tls && config.localhost_tls != *pair) return {};
+
+  if (const auto trusted = install_local_root_ca(); !trusted)
+    return std::unexpected(
+        "could not prepare the bundled localhost TLS trust: "
+        "could not install the bundled localhost root CA into the local trust store: " +
+        trusted.error().message);
+  config.localhost_tls = std::move(*pair);
+  return {};
+}
+
+StoreResult<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
+  auto store = SignerStore::open(path);
+  if (!store) return store;
+  if (const auto reconciled = (*store)->reconcile_pkcs11_requests(); !reconciled)
+    return std::unexpected(reconciled.error());
+  return store;
+}
+
+// It ends with the process, and the agent does without it where no thread can be made.
+void listen_for_further_starts(std::shared_ptr<UiCommandQueue> commands) {
+  try {
+    std::thread(signer_instance_activation, std::move(commands)).detach();
+  } catch (const std::system_error&) {
+  }
+}
+
+std::shared_ptr<SigningService> build_service(std::shared_ptr<SignerStore> store,
+                                              std::shared_ptr<DriverAdapter> tokens,
+                                              std::shared_ptr<UiCommandQueue> commands) {
+  auto service = std::make_shared<SigningService>();
+  service->store = std::move(store);
+  service->backend = tokens;
+  service->pdf_backend = tokens;
+  service->ui = std::make_shared<UiHandle>(std::move(commands));
+  return service;
+}
+
+Startup start_endpoints(Runtime& runtime, Endpoints& endpoints, EndpointInputs inputs) {
+  try {
+    const auto started = runtime.run(endpoints.start(std::move(inputs)));
+    if (!started) return std::unexpected("could not start the loopback signer API: " + started.error());
+    return {};
+  } catch (const std::exception&) {
+    return std::unexpected("server thread terminated unexpectedly");
+  }
+}
+
+}  // namespace
+
+Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens) {
+  if (auto prepared = prepare_localhost_tls(config); !prepared) return prepared;
+
+  auto icon = load_application_icon();
+  if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
+  const auto store = open_store(config.state_path);
+  if (!store) return std::unexpected(store.error().text);
+
+  const auto commands = std::make_shared<UiCommandQueue>();
+  listen_for_further_starts(commands);
+  const auto service = build_service(*store, std::move(tokens), commands);
+
+  Runtime runtime;
+  Endpoints endpoints;
+  if (auto started = start_endpoints(runtime, endpoints, {config, service}); !started) return started;
+
+  const auto window = run_native_ui({.commands = commands,
+                                     .service = service,
+                                     .icon = std::move(*icon),
+                                     .viri_driver_enabled = config.viri_driver_enabled});
+  runtime.run(endpoints.stop());
+  if (!window) return std::unexpected("could not open the native window: " + window.error().message);
+  return {};
+}
+
+}  // namespace vezuz_izev

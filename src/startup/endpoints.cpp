@@ -1,0 +1,64 @@
+#include "startup/endpoints.hpp"
+
+#include "api/api.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+bool always(const AppConfig&) {
+  return true;
+}
+
+Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  std::optional<TlsIdentity> identity;
+  if (const auto& files = inputs.config.localhost_tls) {
+    auto loaded = TlsIdentity::from_files(files->certificate, files->private_key);
+    if (!loaded) return std::unexpected(loaded.error());
+    identity = std::move(*loaded);
+  }
+  auto sockets = bind_first_free_port("main API", std::array{inputs.config.api_port});
+  if (!sockets) return std::unexpected(sockets.error());
+  return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
+}
+
+}  // namespace
+
+const EndpointTable& endpoint_table() {
+  static const EndpointTable table{
+      .starts = {{EndpointName::main_api, always, start_main_api, TakenPort::passed_over, "", {}}},
+      .stops = {EndpointName::main_api},
+  };
+  return table;
+}
+
+Task<std::expected<void, std::string>> Endpoints::start(EndpointInputs inputs) {
+  const auto executor = co_await asio::this_coro::executor;
+  for (const EndpointRow& row : table_.starts) {
+    if (!row.wanted(inputs.config)) continue;
+    auto handle = row.start(executor, inputs);
+    if (handle) {
+      started_.emplace(row.name, std::move(*handle));
+      continue;
+    }
+    if (handle.error().code == "address_in_use" && row.taken_port == TakenPort::passed_over) continue;
+
+    co_await stop_started(row.stopped_first);
+    co_return std::unexpected(std::string(row.failure_prefix) + handle.error().message);
+  }
+  co_return std::expected<void, std::string>();
+}
+
+Task<> Endpoints::stop() {
+  co_await stop_started(table_.stops);
+}
+
+Task<> Endpoints::stop_started(std::vector<EndpointName> names) {
+  for (const EndpointName name : names) {
+    const auto endpoint = started_.find(name);
+    if (endpoint == started_.end()) continue;
+    co_await endpoint->second.stop();
+    started_.erase(endpoint);
+  }
+}
+
+}  // namespace vezuz_izev

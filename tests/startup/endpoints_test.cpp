@@ -1,0 +1,97 @@
+#include "startup/endpoints.hpp"
+
+#include <gtest/gtest.h>
+
+namespace vezuz_izev {
+namespace {
+
+// A port that was free a moment ago.
+std::uint16_t free_port() {
+  return BoundSocket::open("127.0.0.1", 0)->port();
+}
+
+TEST(Listeners, take_every_free_address_of_every_port) {
+  const std::vector<std::uint16_t> ports{free_port(), free_port()};
+  const auto neighbour = BoundSocket::open("127.0.0.1", ports[0]);
+  const auto sockets = bind_every_free_address("VNPT", ports);
+  ASSERT_TRUE(sockets) << sockets.error().message;
+  const bool ipv6_here = BoundSocket::open("::1", 0).has_value();
+  EXPECT_EQ(sockets->size(), ipv6_here ? 3 : 1);
+
+  EXPECT_EQ(bind_every_free_address("VNPT", ports).error().code, "address_in_use");
+  EXPECT_EQ(bind_every_free_address("VNPT", {}).error().message, "at least one VNPT port is required");
+}
+
+TEST(Listeners, take_the_first_free_port_alone) {
+  const std::vector<std::uint16_t> ports{free_port(), free_port(), free_port()};
+  const auto neighbour = BoundSocket::open("127.0.0.1", ports[0]);
+  const auto sockets = bind_first_free_port("VIRI legacy", ports);
+  ASSERT_TRUE(sockets) << sockets.error().message;
+  ASSERT_EQ(sockets->size(), 1);
+  EXPECT_EQ(sockets->front().port(), ports[1]);
+  EXPECT_TRUE(BoundSocket::open("127.0.0.1", ports[2]));
+}
+
+// Three endpoints: one that starts, one whose port is taken, and one that fails in the way the test wants.
+constexpr EndpointName WORKING{101}, TAKEN{102}, FAILING{103};
+std::uint16_t working_port;
+
+bool always(const AppConfig&) {
+  return true;
+}
+bool only_with_ecus(const AppConfig& config) {
+  return config.ecus_enabled;
+}
+
+Result<EndpointHandle> start_working(const asio::any_io_executor& executor, const EndpointInputs&) {
+  auto sockets = bind_first_free_port("test", std::array{working_port = free_port()});
+  return EndpointHandle(executor, std::move(*sockets), ListenerRules{});
+}
+
+Result<EndpointHandle> start_taken(const asio::any_io_executor&, const EndpointInputs&) {
+  return failure("address_in_use", "Address already in use");
+}
+
+Result<EndpointHandle> start_failing(const asio::any_io_executor&, const EndpointInputs&) {
+  return failure("socket_failed", "Too many open files");
+}
+
+EndpointTable table_with(TakenPort taken_port) {
+  return {
+      .starts =
+          {{WORKING, always, start_working, TakenPort::passed_over, "", {}},
+           {TAKEN, always, start_taken, taken_port, "could not own the port: ", {WORKING}},
+           {FAILING, only_with_ecus, start_failing, TakenPort::passed_over, "could not start: ", {WORKING}}},
+      .stops = {FAILING, TAKEN, WORKING}};
+}
+
+bool is_served(std::uint16_t port) {
+  return !BoundSocket::open("127.0.0.1", port);
+}
+
+TEST(Endpoints, without_their_port_stay_off_while_the_others_serve_until_they_are_stopped) {
+  const auto table = table_with(TakenPort::passed_over);
+  Runtime runtime;
+  Endpoints endpoints(table);
+  EXPECT_TRUE(runtime.run(endpoints.start({})));
+  EXPECT_TRUE(is_served(working_port));
+  runtime.run(endpoints.stop());
+  EXPECT_FALSE(is_served(working_port));
+}
+
+TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
+  AppConfig with_ecus;
+  with_ecus.ecus_enabled = true;
+  for (const auto& [taken_port, config, message] :
+       {std::tuple{TakenPort::fatal, AppConfig{}, "could not own the port: Address already in use"},
+        {TakenPort::passed_over, with_ecus, "could not start: Too many open files"}}) {
+    const auto table = table_with(taken_port);
+    Runtime runtime;
+    Endpoints endpoints(table);
+    EXPECT_EQ(runtime.run(endpoints.start({.config = config})).error(), message);
+    EXPECT_FALSE(is_served(working_port));
+  }
+}
+
+}  // namespace
+}  // namespace vezuz_izev

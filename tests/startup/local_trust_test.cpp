@@ -1,0 +1,121 @@
+#include "startup/local_trust.hpp"
+
+#include "async/process.hpp"
+#include "home.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Uses the real certutil, and the real tool that makes the files; only the system's own store is played.
+class LocalTrust : public testing::HomeTest {
+ protected:
+  LocalTrust() {
+    write(home / "bin/update-ca-certificates", "#!/bin/sh\necho >>\"$HOME/refreshed\"\n");
+    fs::permissions(home / "bin/update-ca-certificates", fs::perms::owner_all);
+    set("PATH", (home / "bin").native() + ":" + getenv("PATH"));
+  }
+
+  static CommandOutcome run(std::vector<std::string> arguments) {
+    auto outcome = run_command({.arguments = std::move(arguments)});
+    EXPECT_TRUE(outcome);
+    return outcome ? *outcome : CommandOutcome{};
+  }
+
+  static void make_files() {
+    const auto tool = fs::read_symlink("/proc/self/exe").parent_path() / "make-local-tls";
+    const auto outcome = run({tool});
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.error_output;
+  }
+
+  std::string trusted_root() {
+    return run({"certutil", "-L", "-a", "-d", "sql:" + (home / ".pki/nssdb").native(), "-n",
+                "Radazez USB Token Signer EPayment247 Local Root CA"})
+        .output;
+  }
+
+  static std::string without_returns(std::string text) {
+    std::erase(text, '\r');
+    return text;
+  }
+
+  const fs::path bundle = home / ".local/share/vezuz_izev/certs/epayment247-localhost";
+  const fs::path root = bundle / "root-ca.cert.pem";
+  const fs::path system_store = home / "ca-certificates";
+};
+
+TEST_F(LocalTrust, files_are_made_once_for_the_loopback_names_and_only_their_user) {
+  make_files();
+  for (const char* check : {"-verify_hostname=localhost", "-verify_ip=127.0.0.1", "-verify_ip=::1"}) {
+    const std::string option = check;
+    const auto equals = option.find('=');
+    const auto verdict =
+        run({"openssl", "verify", "-x509_strict", "-purpose", "sslserver", "-CAfile", root,
+             option.substr(0, equals), option.substr(equals + 1), bundle / "localhost.cert.pem"});
+    EXPECT_EQ(verdict.exit_code, 0) << check << verdict.error_output;
+  }
+  EXPECT_EQ(fs::status(bundle / "localhost.key.pem").permissions(),
+            fs::perms::owner_read | fs::perms::owner_write);
+
+  const auto made = read(root);
+  make_files();
+  EXPECT_EQ(read(root), made) << "good files were replaced";
+
+  write(bundle / "localhost.key.pem", "damaged");
+  make_files();
+  EXPECT_NE(read(root), made);
+  EXPECT_EQ(std::distance(fs::directory_iterator(bundle.parent_path()), {}), 1) << "old files stayed";
+}
+
+TEST_F(LocalTrust, browsers_learn_the_root_certificate_and_its_successor) {
+  make_files();
+  ASSERT_TRUE(install_local_root_ca(system_store));
+  EXPECT_EQ(without_returns(trusted_root()), read(root));
+  EXPECT_EQ(read(system_store / "vezuz-izev-epayment247-local-root-ca.crt"), read(root));
+
+  fs::remove_all(bundle);
+  make_files();
+  ASSERT_TRUE(install_local_root_ca(system_store));
+  EXPECT_EQ(without_returns(trusted_root()), read(root));
+  EXPECT_EQ(read(system_store / "vezuz-izev-epayment247-local-root-ca.crt"), read(root));
+}
+
+TEST_F(LocalTrust, a_known_root_that_is_not_trusted_becomes_trusted) {
+  make_files();
+  ASSERT_TRUE(install_local_root_ca(system_store));
+  const std::string database = "sql:" + (home / ".pki/nssdb").native();
+  const std::string nickname = "Radazez USB Token Signer EPayment247 Local Root CA";
+  run({"certutil", "-M", "-d", database, "-n", nickname, "-t", ",,"});
+  ASSERT_TRUE(install_local_root_ca(system_store));
+  EXPECT_TRUE(run({"certutil", "-L", "-d", database, "-n", nickname}).output.contains("Trusted CA"));
+}
+
+// Starting the agent inside a downloaded folder must not make that folder's certificate an authority.
+TEST_F(LocalTrust, files_in_the_working_directory_are_the_last_choice) {
+  make_files();
+  const fs::path here = home / "Downloads";  // sorts before the installed files' folder
+  fs::create_directories(here / "certs");
+  fs::copy(bundle, here / "certs/epayment247-localhost");
+  fs::current_path(here);
+  EXPECT_EQ(load_localhost_tls_pair()->certificate, bundle / "localhost.cert.pem");
+
+  fs::remove_all(bundle);
+  EXPECT_EQ(load_localhost_tls_pair()->certificate, here / "certs/epayment247-localhost/localhost.cert.pem");
+}
+
+TEST_F(LocalTrust, failures_say_what_is_missing) {
+  EXPECT_EQ(install_local_root_ca(system_store).error().code, "not_found");
+
+  write(root, "no certificate");
+  EXPECT_EQ(load_localhost_tls_pair().error().code, "missing_file");
+  const auto refused = install_local_root_ca(system_store);
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().message.contains("certutil failed: certutil: ")) << refused.error().message;
+
+  set("PATH", home / "bin");
+  EXPECT_EQ(install_local_root_ca(system_store).error().code, "command_failed");
+}
+
+}  // namespace
+}  // namespace vezuz_izev
