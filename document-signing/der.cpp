@@ -1,9 +1,8 @@
 #include "document-signing/der.hpp"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 #include <stdexcept>
 
 namespace vezuz_izev::der {
@@ -100,13 +99,10 @@ Bytes null() {
 
 Bytes object_identifier(std::string_view dotted) {
   std::vector<std::uint64_t> arcs;
-  for (const char *at = dotted.data(), *end = at + dotted.size(); at <= end; ++at) {
-    std::uint64_t arc = 0;
-    const auto [stop, error] = std::from_chars(at, end, arc);
-    if (error != std::errc() || (stop != end && *stop != '.'))
-      throw std::invalid_argument("object identifier");
-    arcs.push_back(arc);
-    at = stop;
+  for (const auto part : std::views::split(dotted, '.')) {
+    const std::string_view digits(part.begin(), part.end());
+    const auto [stop, error] = std::from_chars(digits.begin(), digits.end(), arcs.emplace_back());
+    if (error != std::errc() || stop != digits.end()) throw std::invalid_argument("object identifier");
   }
   if (arcs.size() < 2) throw std::invalid_argument("object identifier");
   Bytes content;

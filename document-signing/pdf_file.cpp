@@ -1,0 +1,256 @@
+#include "document-signing/pdf_file.hpp"
+
+#include <algorithm>
+#include <set>
+
+#include "document-signing/pdf_filters.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+// Readers look for the header and for the end within this distance of the file's ends.
+constexpr std::size_t EDGE = 1024;
+
+// The largest object number that the format's readers promise to accept.
+constexpr std::int64_t MAX_OBJECT_NUMBER = 8'388'607;
+
+constexpr int MAX_REFERENCE_CHAIN = 16;
+
+std::optional<std::uint64_t> last_startxref(std::string_view text) {
+  const std::size_t edge = text.size() > EDGE ? text.size() - EDGE : 0;
+  const std::size_t found = text.substr(edge).rfind("startxref");
+  if (found == text.npos) return std::nullopt;
+  std::string_view rest = text.substr(edge + found);
+  take_pdf_token(rest);
+  return pdf_integer(take_pdf_token(rest));
+}
+
+std::uint64_t big_endian(std::string_view octets) {
+  std::uint64_t number = 0;
+  for (const char octet : octets) number = number << 8 | static_cast<unsigned char>(octet);
+  return number;
+}
+
+std::string_view first_of_array(std::string_view value) {
+  if (!value.starts_with('[')) return value;
+  std::string_view items = pdf_array_items(value);
+  return take_pdf_value(items);
+}
+
+}  // namespace
+
+Result<PdfFile> PdfFile::open(std::string_view text) {
+  PdfFile file(text);
+  const std::size_t header = text.substr(0, EDGE).find("%PDF-");
+  if (header == text.npos) return failure("invalid_pdf", "selected file is not a PDF document");
+  file.header_ = header;
+
+  const auto newest_section = last_startxref(text);
+  if (!newest_section) return failure("invalid_pdf", "PDF is damaged or incomplete: its end is missing");
+  file.newest_section_ = *newest_section;
+  if (!file.read_sections())
+    return failure("invalid_pdf", "PDF is damaged: its cross-reference table is unreadable");
+
+  if (!file.dictionary(file.trailer_["/Encrypt"]).empty())
+    return failure("invalid_pdf", "PDF is encrypted and cannot be signed");
+  return file;
+}
+
+bool PdfFile::spend(std::size_t bytes) {
+  const bool enough = bytes < allowance_;
+  allowance_ = enough ? allowance_ - bytes : 0;
+  return enough;
+}
+
+bool PdfFile::read_sections() {
+  std::set<std::int64_t> seen;
+  for (std::int64_t offset = static_cast<std::int64_t>(newest_section_); offset > 0;) {
+    if (!seen.insert(offset).second) return false;
+    const auto trailer = read_section(static_cast<std::uint64_t>(offset));
+    if (!trailer) return false;
+    if (seen.size() == 1) trailer_ = *trailer;
+    offset = pdf_integer((*trailer)["/Prev"]).value_or(0);
+  }
+  if (trailer_.empty()) return false;
+  // Newer sections were read first, and theirs is the word that counts.
+  std::ranges::stable_sort(locations_, {}, &Location::number);
+  const auto repeated = std::ranges::unique(locations_, {}, &Location::number);
+  locations_.erase(repeated.begin(), repeated.end());
+  return true;
+}
+
+std::optional<PdfDictionary> PdfFile::read_section(std::uint64_t offset) {
+  if (offset >= text_.size() - header_) return std::nullopt;
+  std::string_view rest = text_.substr(header_ + offset);
+  if (take_pdf_token(rest) == "xref") return read_table(rest);
+  if (offset == newest_section_) uses_stream_ = true;
+  return read_stream_section(offset);
+}
+
+std::optional<PdfDictionary> PdfFile::read_table(std::string_view rest) {
+  const std::size_t start = rest.size();
+  std::vector<std::int64_t> freed;
+  while (true) {
+    const std::string_view word = take_pdf_token(rest);
+    if (word == "trailer") break;
+    const auto first = pdf_integer(word);
+    const auto count = pdf_integer(take_pdf_token(rest));
+    if (!first || !count) return std::nullopt;
+    for (std::int64_t number = *first, end = *first + std::min(*count, MAX_OBJECT_NUMBER); number < end;
+         ++number) {
+      const auto offset = pdf_integer(take_pdf_token(rest));
+      const auto generation = pdf_integer(take_pdf_token(rest));
+      const std::string_view kind = take_pdf_token(rest);
+      if (!offset || !generation || (kind != "n" && kind != "f")) return std::nullopt;
+      if (kind == "f")
+        freed.push_back(number);
+      else if (!add_location(number, Where::in_file, static_cast<std::uint64_t>(*offset)))
+        return std::nullopt;
+    }
+  }
+  const PdfDictionary trailer(take_pdf_value(rest));
+  if (trailer.empty() || !spend(start - rest.size())) return std::nullopt;
+
+  // Older readers take the objects of this extra stream for free ones, so it goes before the table's free
+  // entries.
+  if (const auto extra = pdf_integer(trailer["/XRefStm"]);
+      extra && !read_stream_section(static_cast<std::uint64_t>(*extra)))
+    return std::nullopt;
+  for (const std::int64_t number : freed)
+    if (!add_location(number, Where::nowhere, 0)) return std::nullopt;
+  return trailer;
+}
+
+std::optional<PdfDictionary> PdfFile::read_stream_section(std::uint64_t offset) {
+  const PdfObject object = object_at(offset);
+  const PdfDictionary dictionary(object.value);
+  const auto entries = is_pdf_name(dictionary["/Type"], "/XRef") ? decoded_stream(object) : std::nullopt;
+  if (!entries) return std::nullopt;
+
+  std::size_t widths[3];
+  std::string_view width_items = pdf_array_items(dictionary["/W"]);
+  for (std::size_t& width : widths) {
+    const auto item = pdf_integer(take_pdf_value(width_items));
+    if (!item || *item < 0 || *item > 8) return std::nullopt;
+    width = static_cast<std::size_t>(*item);
+  }
+  if (widths[1] == 0) return std::nullopt;
+
+  std::string_view rest = *entries;
+  const std::string whole = "0 " + std::string(dictionary["/Size"]);
+  std::string_view ranges = dictionary["/Index"].empty() ? whole : pdf_array_items(dictionary["/Index"]);
+  while (true) {
+    const std::string_view first_item = take_pdf_value(ranges);
+    if (first_item.empty()) return dictionary;
+    const auto first = pdf_integer(first_item);
+    const auto count = pdf_integer(take_pdf_value(ranges));
+    if (!first || !count) return std::nullopt;
+    for (std::int64_t number = *first, end = *first + std::min(*count, MAX_OBJECT_NUMBER); number < end;
+         ++number) {
+      if (rest.size() < widths[0] + widths[1] + widths[2]) return std::nullopt;
+      const std::uint64_t kind = widths[0] == 0 ? 1 : big_endian(rest.substr(0, widths[0]));
+      const std::uint64_t position = big_endian(rest.substr(widths[0], widths[1]));
+      rest.remove_prefix(widths[0] + widths[1] + widths[2]);
+      const Where where = kind == 1 ? Where::in_file : kind == 2 ? Where::in_stream : Where::nowhere;
+      if (!add_location(number, where, position)) return std::nullopt;
+    }
+  }
+}
+
+bool PdfFile::add_location(std::int64_t number, Where where, std::uint64_t position) {
+  if (number < 0 || number > MAX_OBJECT_NUMBER) return false;
+  locations_.push_back({static_cast<std::uint32_t>(number), where, position});
+  return true;
+}
+
+PdfObject PdfFile::object(std::uint32_t number) {
+  const auto location = std::ranges::lower_bound(locations_, number, {}, &Location::number);
+  if (location == locations_.end() || location->number != number) return {};
+  if (location->where == Where::in_stream)
+    return {.number = number,
+            .value = object_in_stream(static_cast<std::uint32_t>(location->position), number)};
+  if (location->where == Where::nowhere) return {};
+  const PdfObject object = object_at(location->position);
+  return object.number == number ? object : PdfObject();
+}
+
+PdfObject PdfFile::object_at(std::uint64_t offset) {
+  if (allowance_ == 0 || offset >= text_.size() - header_) return {};
+  std::string_view rest = text_.substr(header_ + offset);
+  const std::size_t start = rest.size();
+  const auto number = pdf_integer(take_pdf_token(rest));
+  const auto generation = pdf_integer(take_pdf_token(rest));
+  if (!number || !generation || take_pdf_token(rest) != "obj") return {};
+  PdfObject object{
+      static_cast<std::uint32_t>(*number), static_cast<std::uint32_t>(*generation), take_pdf_value(rest), {}};
+  if (!spend(start - rest.size())) return {};
+  if (take_pdf_token(rest) == "stream") {
+    rest.remove_prefix(rest.starts_with("\r\n")                           ? 2
+                       : rest.starts_with('\n') || rest.starts_with('\r') ? 1
+                                                                          : 0);
+    object.stream = rest;
+  }
+  return object;
+}
+
+std::string_view PdfFile::object_in_stream(std::uint32_t stream, std::uint32_t number) {
+  const auto [entry, is_new] = object_streams_.try_emplace(stream);
+  ObjectStream& objects = entry->second;
+  if (is_new) {
+    const auto location = std::ranges::lower_bound(locations_, stream, {}, &Location::number);
+    // A stream inside a stream would send us in circles.
+    if (location == locations_.end() || location->where != Where::in_file) return {};
+    const PdfObject object = this->object(stream);
+    const PdfDictionary dictionary(object.value);
+    const auto count = pdf_integer(dictionary["/N"]), first = pdf_integer(dictionary["/First"]);
+    auto text = decoded_stream(object);
+    if (!text || !count || !first) return {};
+    objects.text = std::move(*text);
+    std::string_view rest = objects.text;
+    for (std::int64_t i = 0; i < *count; ++i) {
+      const auto member = pdf_integer(take_pdf_token(rest)), offset = pdf_integer(take_pdf_token(rest));
+      if (!member || !offset) return {};
+      objects.offsets.emplace(static_cast<std::uint32_t>(*member),
+                              static_cast<std::size_t>(*first + *offset));
+    }
+  }
+  const auto offset = objects.offsets.find(number);
+  if (offset == objects.offsets.end() || offset->second >= objects.text.size()) return {};
+  std::string_view rest = std::string_view(objects.text).substr(offset->second);
+  const std::string_view value = take_pdf_value(rest);
+  return spend(value.size()) ? value : std::string_view();
+}
+
+std::string_view PdfFile::resolve(std::string_view value) {
+  for (int i = 0; i < MAX_REFERENCE_CHAIN; ++i) {
+    const auto number = pdf_reference(value);
+    if (!number) return value == "null" ? std::string_view() : value;
+    value = object(*number).value;
+  }
+  return {};
+}
+
+std::optional<std::string_view> PdfFile::stream_data(const PdfObject& object) {
+  const auto length = pdf_integer(resolve(PdfDictionary(object.value)["/Length"]));
+  if (!length || *length < 0 || static_cast<std::size_t>(*length) > object.stream.size()) return std::nullopt;
+  return object.stream.substr(0, static_cast<std::size_t>(*length));
+}
+
+// Cross-reference and object streams are stored plain or with FlateDecode.
+std::optional<std::string> PdfFile::decoded_stream(const PdfObject& object) {
+  const auto data = stream_data(object);
+  if (!data) return std::nullopt;
+  const PdfDictionary dictionary(object.value);
+  if (dictionary["/Filter"].empty()) return std::string(*data);
+  if (!is_pdf_name(first_of_array(dictionary["/Filter"]), "/FlateDecode")) return std::nullopt;
+  auto text = inflate_zlib(*data, allowance_);
+  if (!text || !spend(text->size())) return std::nullopt;
+
+  const PdfDictionary parameters(first_of_array(dictionary["/DecodeParms"]));
+  if (pdf_integer(parameters["/Predictor"]).value_or(1) == 1) return text;
+  const auto columns = pdf_integer(parameters["/Columns"]).value_or(1);
+  if (columns < 1 || !undo_png_filters(*text, static_cast<std::size_t>(columns), 1)) return std::nullopt;
+  return text;
+}
+
+}  // namespace vezuz_izev

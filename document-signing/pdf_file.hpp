@@ -1,0 +1,77 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <unordered_map>
+
+#include "document-signing/pdf_syntax.hpp"
+#include "foundation/result.hpp"
+
+namespace vezuz_izev {
+
+struct PdfObject {
+  std::uint32_t number = 0;
+  std::uint32_t generation = 0;
+  std::string_view value;   // empty where the document has no such object
+  std::string_view stream;  // what follows the keyword "stream", to the end of the file
+};
+
+// The objects of a PDF that stands in memory, found through its cross-reference tables and streams and read
+// when they are asked for. A damaged document is refused, not repaired: readers would disagree on what was
+// signed.
+class PdfFile {
+ public:
+  // The text must outlive the file. Errors are `invalid_pdf`.
+  static Result<PdfFile> open(std::string_view text);
+
+  PdfObject object(std::uint32_t number);
+  std::string_view resolve(std::string_view value);  // the value itself, or what it refers to
+  PdfDictionary dictionary(std::string_view value) { return PdfDictionary(resolve(value)); }
+  std::optional<std::string_view> stream_data(const PdfObject& object);  // as stored
+
+  // What an update needs to continue the document.
+  const PdfDictionary& trailer() const { return trailer_; }
+  bool uses_cross_reference_stream() const { return uses_stream_; }
+  std::size_t header_offset() const { return header_; }  // every offset in the file counts from here
+  std::size_t newest_section() const { return newest_section_; }
+  std::uint32_t next_number() const { return locations_.empty() ? 1 : locations_.back().number + 1; }
+
+ private:
+  enum class Where : std::uint8_t { nowhere, in_file, in_stream };
+  struct Location {
+    std::uint32_t number;
+    Where where;
+    std::uint64_t position;  // offset, or number of the object stream
+  };
+  struct ObjectStream {
+    std::string text;
+    std::unordered_map<std::uint32_t, std::size_t> offsets;  // by object number
+  };
+
+  explicit PdfFile(std::string_view text) : text_(text) {}
+
+  bool read_sections();
+  std::optional<PdfDictionary> read_section(std::uint64_t offset);
+  std::optional<PdfDictionary> read_table(std::string_view rest);
+  std::optional<PdfDictionary> read_stream_section(std::uint64_t offset);
+  bool add_location(std::int64_t number, Where where, std::uint64_t position);
+
+  PdfObject object_at(std::uint64_t offset);
+  std::string_view object_in_stream(std::uint32_t stream, std::uint32_t number);
+  std::optional<std::string> decoded_stream(const PdfObject& object);
+
+  // What a document may make us read in all, decompressed bytes included. Without a limit a few kilobytes
+  // that unpack to gigabytes, or objects that lie inside each other, would stop the program.
+  bool spend(std::size_t bytes);
+  std::size_t allowance_ = 256 << 20;
+
+  std::string_view text_;
+  std::size_t header_ = 0;
+  std::uint64_t newest_section_ = 0;
+  bool uses_stream_ = false;
+  PdfDictionary trailer_;
+  std::vector<Location> locations_;  // sorted by number, each once
+  std::map<std::uint32_t, ObjectStream> object_streams_;
+};
+
+}  // namespace vezuz_izev

@@ -1,0 +1,63 @@
+#include "document-signing/pdf_filters.hpp"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace vezuz_izev {
+namespace {
+
+// The neighbour that is nearest to left + above - above_left.
+int paeth(int left, int above, int above_left) {
+  const int estimate = left + above - above_left;
+  const int to_left = std::abs(estimate - left), to_above = std::abs(estimate - above),
+            to_above_left = std::abs(estimate - above_left);
+  if (to_left <= to_above && to_left <= to_above_left) return left;
+  return to_above <= to_above_left ? above : above_left;
+}
+
+}  // namespace
+
+std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit) {
+  z_stream stream{};
+  if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
+  stream.avail_in = static_cast<uInt>(data.size());
+
+  std::string text;
+  int state = Z_OK;
+  while (state == Z_OK && text.size() < limit) {
+    const std::size_t written = text.size();
+    text.resize(std::min(limit, std::max<std::size_t>(written * 2, 4096)));
+    stream.next_out = reinterpret_cast<Bytef*>(text.data() + written);
+    stream.avail_out = static_cast<uInt>(text.size() - written);
+    state = inflate(&stream, Z_NO_FLUSH);
+    text.resize(text.size() - stream.avail_out);
+  }
+  inflateEnd(&stream);
+  if (state != Z_STREAM_END) return std::nullopt;
+  return text;
+}
+
+bool undo_png_filters(std::string& text, std::size_t row_size, std::size_t pixel_size) {
+  if (row_size == 0 || text.size() % (row_size + 1) != 0) return false;
+  std::string plain(text.size() / (row_size + 1) * row_size, '\0');
+  for (std::size_t row = 0; row * row_size < plain.size(); ++row) {
+    const char filter = text[row * (row_size + 1)];
+    const char* const source = text.data() + row * (row_size + 1) + 1;
+    auto* const target = reinterpret_cast<unsigned char*>(plain.data()) + row * row_size;
+    for (std::size_t i = 0; i < row_size; ++i) {
+      const int left = i >= pixel_size ? target[i - pixel_size] : 0;
+      const int above = row > 0 ? target[i - row_size] : 0;
+      const int above_left = row > 0 && i >= pixel_size ? target[i - row_size - pixel_size] : 0;
+      const int predictions[] = {0, left, above, (left + above) / 2, paeth(left, above, above_left)};
+      if (filter < 0 || filter > 4) return false;
+      target[i] = static_cast<unsigned char>(source[i] + predictions[static_cast<int>(filter)]);
+    }
+  }
+  text = std::move(plain);
+  return true;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vezuz_izev {
+
+// The decompressed zlib data; nothing where it is damaged or longer than `limit`.
+std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit);
+
+// Undoes the PNG filters, which stand as one byte before each row. False when the text has no such rows.
+bool undo_png_filters(std::string& text, std::size_t row_size, std::size_t pixel_size);
+
+}  // namespace vezuz_izev

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <set>
+
+#include "document-signing/pdf_file.hpp"
+
+namespace vezuz_izev {
+
+// What a document's form says about signatures.
+struct PdfForm {
+  std::set<std::string> names;  // of the outermost fields
+  std::optional<std::uint32_t>
+      empty_signature_field;  // the one of the wanted name, where the document brings it
+  bool has_signature = false;
+  bool forbids_changes = false;  // by a certification or by a signed field's lock
+
+  static PdfForm read(PdfFile& file, const PdfDictionary& catalog, std::string_view wanted_field);
+};
+
+}  // namespace vezuz_izev
