@@ -1,0 +1,197 @@
+#include "drivers/driver_adapter.hpp"
+
+#include <gmock/gmock.h>
+
+#include "drivers/adapter_rules.hpp"
+#include "tests/support/identity.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::Field;
+using ::testing::HasSubstr;
+using ::testing::SizeIs;
+
+const std::string TOKEN = "viri:" + std::string(64, 'a');
+
+DriverCertificate certificate(std::chrono::hours valid_until = 24h, const std::string& token_id = TOKEN) {
+  const auto identity = testing::make_identity({.valid_until = valid_until});
+  return {.token_id = token_id,
+          .provider = "VIRI-CA",
+          .display_name = "Công ty A",
+          .label = "VIRI-CA · Công ty A",
+          .subject = identity.certificate.subject(),
+          .serial = identity.certificate.serial(),
+          .fingerprint = identity.certificate.sha256_fingerprint(),
+          .certificate_der = identity.certificate.der()};
+}
+
+UtcTime end_of(const DriverCertificate& driver) {
+  return Certificate::parse(driver.certificate_der)->not_after().value();
+}
+
+TEST(AdapterRules, list_a_certificate_until_the_second_in_which_it_ends) {
+  const DriverCertificate driver = certificate();
+  const auto entry = driver_certificate_entry(driver, end_of(driver) - 1s);
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(entry->company_name, "Công ty A");
+  EXPECT_EQ(entry->display_name, "VIRI-CA · Công ty A");
+  EXPECT_EQ(entry->tax_code, "0101234567");  // from the subject, as the driver gave none
+  EXPECT_EQ(entry->certificate_not_after, format_utc(end_of(driver), "%Y-%m-%dT%H:%M:%S+00:00"));
+
+  EXPECT_FALSE(driver_certificate_entry(driver, end_of(driver)));
+  EXPECT_FALSE(find_valid_local_certificate({driver}, TOKEN, end_of(driver)));
+
+  DriverCertificate with_tax_code = driver;
+  with_tax_code.tax_code = "0309876543";
+  EXPECT_EQ(driver_certificate_entry(with_tax_code, system_time())->tax_code, "0309876543");
+
+  DriverCertificate damaged = driver;
+  damaged.certificate_der.pop_back();
+  EXPECT_FALSE(driver_certificate_entry(damaged, system_time()));
+}
+
+TEST(AdapterRules, find_the_valid_certificate_behind_an_expired_one) {
+  const auto found = find_valid_local_certificate(
+      {certificate(24h, "fpt:other"), certificate(-1h), certificate(48h)}, TOKEN, system_time());
+  ASSERT_TRUE(found);
+  EXPECT_GT(end_of(*found), system_time() + 47h);
+}
+
+TEST(AdapterRules, give_the_efy_portal_its_own_signature_form) {
+  const auto usual =
+      viri_legacy_pdf_appearance("Field", certificate(), false, VisualSignatureMode::manual, {});
+  EXPECT_EQ(usual.field_name, "Field");
+  EXPECT_EQ(usual.reason, "Digitally signed by Công ty A");
+  EXPECT_FALSE(usual.rectangle);
+  EXPECT_FALSE(usual.pkcs7_detached);
+  EXPECT_FALSE(usual.place_visible_rectangle);
+
+  const auto efy =
+      viri_legacy_pdf_appearance("Field", certificate(), true, VisualSignatureMode::automatic, {});
+  EXPECT_EQ(efy.field_name, "Signature1");
+  EXPECT_EQ(efy.reason, "");
+  EXPECT_EQ(efy.contents_reserve, 32768u);
+  EXPECT_TRUE(efy.pkcs7_detached);
+  EXPECT_TRUE(efy.place_visible_rectangle);
+}
+
+// Answers what it is told to, and notices two calls at once.
+class ScriptedDriver final : public TokenDriver {
+ public:
+  struct Script {
+    Result<std::vector<DriverCertificate>> certificates;
+    std::size_t signatures_too_many = 0;
+    bool throws = false;
+  };
+  static inline std::atomic<int> running = 0;
+  static inline std::atomic<bool> overlapped = false;
+
+  explicit ScriptedDriver(std::shared_ptr<Script> script) : script_(std::move(script)) {}
+
+  Result<std::vector<DriverCertificate>> list_certificates(CardReadings&) override {
+    return script_->certificates;
+  }
+  Result<> verify_pin(std::string_view, const SecretText&) override {
+    if (script_->throws) throw std::runtime_error("driver is broken");
+    return {};
+  }
+  Result<std::vector<TokenSignature>> sign_sha256_digests(std::string_view,
+                                                          const std::vector<Sha256>& digests,
+                                                          const SecretText&) override {
+    return sign(digests.size());
+  }
+  Result<std::vector<TokenSignature>> sign_sha1_digests(std::string_view, const std::vector<Sha1>& digests,
+                                                        const SecretText&) override {
+    return sign(digests.size());
+  }
+
+ private:
+  Result<std::vector<TokenSignature>> sign(std::size_t count) {
+    if (running++ > 0) overlapped = true;
+    std::this_thread::sleep_for(2ms);
+    --running;
+    return std::vector<TokenSignature>(count + script_->signatures_too_many);
+  }
+
+  std::shared_ptr<Script> script_;
+};
+
+class DriverAdapterTest : public ::testing::Test {
+ protected:
+  DriverAdapterTest() {
+    DriverRegistry registry;
+    registry.append("viri", std::make_unique<ScriptedDriver>(viri));
+    registry.append("fpt", std::make_unique<ScriptedDriver>(fpt));
+    adapter = std::make_unique<DriverAdapter>(std::move(registry));
+  }
+
+  template <class T>
+  std::string error_of(Task<Result<T>> task) {
+    const auto outcome = runtime.run(std::move(task));
+    return outcome ? "no error" : outcome.error().code + ": " + outcome.error().message;
+  }
+
+  std::shared_ptr<ScriptedDriver::Script> viri = std::make_shared<ScriptedDriver::Script>();
+  std::shared_ptr<ScriptedDriver::Script> fpt = std::make_shared<ScriptedDriver::Script>();
+  Runtime runtime;
+  std::unique_ptr<DriverAdapter> adapter;
+};
+
+TEST_F(DriverAdapterTest, finds_the_driver_by_the_namespace) {
+  const auto verify = [&](std::string token_id) {
+    return error_of(adapter->verify_pin(std::move(token_id), SecretText::copy_of("1234")));
+  };
+  const std::string fingerprint(64, '0');
+  EXPECT_EQ(verify("fpt:" + fingerprint), "no error");
+  EXPECT_EQ(verify("vnpt:" + fingerprint), "token_not_found: no driver owns this token namespace");
+  for (const std::string& malformed : {std::string(), fingerprint, ":" + fingerprint,
+                                       "fpt:" + std::string(64, 'A'), "fpt:" + fingerprint + "0"})
+    EXPECT_EQ(verify(malformed), "token_not_found: invalid token identifier");
+
+  DriverRegistry registry;
+  registry.append("viri", nullptr);
+  EXPECT_THROW(registry.append("viri", nullptr), std::logic_error);
+}
+
+TEST_F(DriverAdapterTest, lists_one_familys_tokens_though_another_fails) {
+  viri->certificates = failure("token_unavailable", "no daemon");
+  fpt->certificates = std::vector{certificate(24h, "fpt:1"), certificate(-1h, "fpt:2")};
+  const auto listed = runtime.run(adapter->list_tokens());
+  ASSERT_TRUE(listed);
+  EXPECT_THAT(*listed, ElementsAre(Field(&TokenCertificateEntry::token_id, "fpt:1")));
+
+  fpt->certificates = std::vector<DriverCertificate>();
+  EXPECT_EQ(error_of(adapter->list_tokens()), "token_unavailable: no daemon");
+}
+
+TEST_F(DriverAdapterTest, returns_exactly_one_signature_for_one_digest) {
+  EXPECT_EQ(error_of(adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText())), "no error");
+  viri->signatures_too_many = 1;
+  const std::string refusal = "signing_failed: token driver returned an unexpected number of signatures";
+  EXPECT_EQ(error_of(adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText())), refusal);
+  EXPECT_EQ(error_of(adapter->sign_sha1_digest(TOKEN, Sha1{}, SecretText())), refusal);
+}
+
+TEST_F(DriverAdapterTest, turns_a_broken_driver_into_an_error) {
+  viri->throws = true;
+  EXPECT_EQ(error_of(adapter->verify_pin(TOKEN, SecretText())),
+            "internal_error: blocking signer worker failed: driver is broken");
+}
+
+TEST_F(DriverAdapterTest, runs_one_token_operation_at_a_time) {
+  std::vector<TaskHandle> handles;
+  const auto sign = [](DriverAdapter& adapter, std::string token_id) -> Task<> {
+    std::vector<Sha256> digests(3);
+    co_await adapter.sign_sha256_digests(token_id, std::move(digests), SecretText());
+  };
+  for (int i = 0; i < 20; ++i)
+    handles.push_back(runtime.spawn(sign(*adapter, (i % 2 ? "viri:" : "fpt:") + std::string(64, 'a'))));
+  for (TaskHandle& handle : handles) runtime.run(handle.finished().wait());
+  EXPECT_FALSE(ScriptedDriver::overlapped);
+}
+
+}  // namespace
+}  // namespace vezuz_izev
