@@ -8,7 +8,7 @@ namespace vezuz_izev {
 namespace {
 
 constexpr std::size_t LONGEST_ANSWER = 0x10000 + 2;
-constexpr int MOST_RECONNECTS = 20;
+constexpr int MOST_RESETS = 20;
 
 class PcscConnection : public CardConnection {
  public:
@@ -22,8 +22,11 @@ class PcscConnection : public CardConnection {
 
   TokenResult<> read_atr() {
     Bytes atr(MAX_ATR_SIZE);
-    DWORD size = atr.size();
-    const LONG outcome = SCardStatus(card_, nullptr, nullptr, nullptr, nullptr, atr.data(), &size);
+    DWORD size = 0;
+    const LONG outcome = despite_resets([&] {
+      size = atr.size();
+      return SCardStatus(card_, nullptr, nullptr, nullptr, nullptr, atr.data(), &size);
+    });
     if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardStatus", outcome);
     if (size == 0) return protocol_failure("SCardStatus returned an empty ATR");
     atr.resize(size);
@@ -39,19 +42,15 @@ class PcscConnection : public CardConnection {
     const LONG outcome =
         SCardTransmit(card_, protocol, command.data(), command.size(), nullptr, answer.data(), &size);
     if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardTransmit", outcome);
+    const bool card_has_gone = size < 2;  // some reader drivers know no other way to say so
+    if (card_has_gone) return pcsc_failure("SCardTransmit", SCARD_E_NOT_TRANSACTED);
     answer.resize(size);
     return answer;
   }
 
   TokenResult<> begin_transaction() override {
     if (!connected_) return protocol_failure("PC/SC connection is closed");
-    LONG outcome = SCardBeginTransaction(card_);
-    // Other programs reset the card when they are done with it; the daemon tells each of us once.
-    for (int i = 0; outcome == SCARD_W_RESET_CARD && i < MOST_RECONNECTS; ++i) {
-      outcome = SCardReconnect(card_, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1,
-                               SCARD_LEAVE_CARD, &protocol_);
-      if (outcome == SCARD_S_SUCCESS) outcome = SCardBeginTransaction(card_);
-    }
+    const LONG outcome = despite_resets([this] { return SCardBeginTransaction(card_); });
     if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardBeginTransaction", outcome);
     in_transaction_ = true;
     return {};
@@ -69,6 +68,19 @@ class PcscConnection : public CardConnection {
   }
 
  private:
+  // Other programs reset the card when they are done with it. The daemon tells each of us once, in place of
+  // an answer.
+  template <class Call>
+  LONG despite_resets(Call call) {
+    LONG outcome = call();
+    for (int i = 0; outcome == SCARD_W_RESET_CARD && i < MOST_RESETS; ++i) {
+      outcome = SCardReconnect(card_, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1,
+                               SCARD_LEAVE_CARD, &protocol_);
+      if (outcome == SCARD_S_SUCCESS) outcome = call();
+    }
+    return outcome;
+  }
+
   SCARDHANDLE card_;
   DWORD protocol_;
   Bytes atr_;

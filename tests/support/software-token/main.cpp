@@ -241,8 +241,12 @@ int run(const std::vector<std::string>& arguments) {
   VirtualReader reader(card, options.port);
   Console console(card, reader);
   console.switch_fault(options.fault);
+  if (!options.removed) {
+    reader.insert();
+    if (!reader.wait_until_powered(std::chrono::seconds(3)))
+      fmt::print(stderr, "waiting for the PC/SC daemon\n");
+  }
   introduce(options, identities);
-  if (!options.removed) reader.insert();
   listen(console, ::signalfd(-1, &signals, SFD_CLOEXEC));
   return 0;
 }
