@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gtk/gtk.h>
 
+#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -40,6 +41,7 @@ Result<LocalhostTlsPair> prepare_local_tls() {
 // The window's tray menu is served from this thread's main context.
 const char* initialise_gtk() {
   if (!gtk_init_check(nullptr, nullptr)) return "Failed to initialize GTK";
+  std::setlocale(LC_NUMERIC, "C");  // GTK sets the user's: "0,5" in files that must say "0.5"
   if (!g_main_context_acquire(nullptr)) return "Failed to acquire default main context";
   return nullptr;
 }
