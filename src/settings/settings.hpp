@@ -7,6 +7,7 @@
 namespace vezuz_izev::settings {
 
 inline constexpr std::string_view BUILD_VERSION = "2026.08.02.1";
+inline constexpr std::string_view BUILD_TIME = "02/08/2026 07:00:00 +07:00";
 
 // Public authorities.
 inline constexpr std::string_view TAX_PUBLIC_SERVICE_ORIGIN = "https://dichvucong.gdt.gov.vn";
