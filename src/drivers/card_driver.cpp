@@ -110,6 +110,13 @@ DriverCertificate driver_certificate(const std::string& name_space, const std::s
           .tax_code = extract_tax_code(subject)};
 }
 
+// The token was there and spoke, but would not sign.
+ServiceError signing_error(const ViriTokenError& error) {
+  ServiceError service_error = token_service_error(error);
+  if (error.kind == Kind::protocol) service_error.code = "signing_failed";
+  return service_error;
+}
+
 std::string fingerprint_of(std::string_view token_id) {
   return ascii_upper(token_id.substr(token_id.find(':') + 1));
 }
@@ -229,7 +236,7 @@ Result<std::vector<TokenSignature>> CardDriver::sign(std::string_view token_id, 
       fingerprint, [&](TokenPorts& ports, const CertificateChoice& choice) {
         return sign_on_token(ports, choice, pin, std::span<const Digest>(digests));
       });
-  if (!cards) return std::unexpected(token_service_error(cards.error()));
+  if (!cards) return std::unexpected(signing_error(cards.error()));
 
   std::vector<TokenSignature> signatures;
   for (CardSignature& card : *cards) {

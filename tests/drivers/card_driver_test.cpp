@@ -1,0 +1,171 @@
+#include "drivers/card_driver.hpp"
+
+#include <gmock/gmock.h>
+
+#include "drivers/driver_adapter.hpp"
+#include "foundation/text.hpp"
+#include "tests/support/software-token/software_ccid.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using testing::Identity;
+using ::testing::IsEmpty;
+using testing::make_identity;
+using ::testing::SizeIs;
+using testing::SoftwareCard;
+
+constexpr const char* PIN = "12345678";
+
+std::string token_id_of(const Identity& identity) {
+  return "viri:" + ascii_lower(identity.certificate.sha256_fingerprint());
+}
+
+// The adapter with one driver over whatever tokens are plugged in at the moment.
+class CardDriverTest : public ::testing::Test {
+ protected:
+  CardDriverTest() {
+    const auto road = std::make_shared<CardRoad>(CardRoad{[this] {
+      ++roads_opened;
+      return testing::software_ports(plugged_in);
+    }});
+    DriverRegistry registry;
+    const auto any = [](std::string_view) { return true; };
+    registry.append("viri", std::make_unique<CardDriver>(CardDriverSettings{"viri", any, {road}}));
+    adapter = std::make_unique<DriverAdapter>(std::move(registry));
+  }
+
+  auto list() { return runtime.run(adapter->list_tokens()).value(); }
+  auto sign(const Identity& identity, std::vector<Sha256> digests, const char* pin = PIN) {
+    return runtime.run(
+        adapter->sign_sha256_digests(token_id_of(identity), std::move(digests), SecretText::copy_of(pin)));
+  }
+  std::string pin_error(const char* pin) {
+    const auto outcome = runtime.run(adapter->verify_pin(token_id_of(person), SecretText::copy_of(pin)));
+    return outcome ? "" : outcome.error().code;
+  }
+
+  Identity person =
+      make_identity({.common_name = "Công ty A", .issuer_name = "VIRI ROOT CA", .serial_hex = "00C4"}, 0);
+  Identity colleague = make_identity({.common_name = "Công ty B", .tax_code = ""}, 1);
+  SoftwareCard card{{{person}}, PIN};
+  SoftwareCard other_card{{{colleague}}, PIN};
+  std::vector<SoftwareCard*> plugged_in{&card};
+
+  int roads_opened = 0;
+  Runtime runtime;
+  std::unique_ptr<DriverAdapter> adapter;
+};
+
+TEST_F(CardDriverTest, lists_what_it_can_sign_with) {
+  SoftwareCard mixed(
+      {{colleague, false}, {person}, {make_identity({.valid_until = std::chrono::hours(-1)}, 2)}}, PIN);
+  plugged_in = {&mixed};
+  const auto tokens = list();
+  ASSERT_THAT(tokens, SizeIs(1));
+  const TokenCertificateEntry& token = tokens.front();
+  EXPECT_EQ(token.token_id, token_id_of(person));
+  EXPECT_EQ(token.provider, "VIRI-CA");
+  EXPECT_EQ(token.company_name, "Công ty A");
+  EXPECT_EQ(token.display_name, "VIRI-CA · Công ty A");
+  EXPECT_EQ(token.certificate_serial, "00C4");
+  EXPECT_EQ(token.certificate_fingerprint, person.certificate.sha256_fingerprint());
+  EXPECT_EQ(token.tax_code, "0101234567");
+
+  plugged_in = {};
+  EXPECT_THAT(list(), IsEmpty());
+}
+
+TEST_F(CardDriverTest, signs_many_digests_over_one_channel_after_one_pin) {
+  plugged_in = {&other_card, &card};
+  list();
+  const auto before = card.tally();
+  const auto beside = other_card.tally();
+
+  std::vector<Sha256> digests;
+  for (int i = 0; i < 256; ++i) digests.push_back(sha256(as_bytes(std::to_string(i))));
+  const auto signatures = sign(person, digests);
+  ASSERT_TRUE(signatures) << signatures.error().message;
+  ASSERT_THAT(*signatures, SizeIs(digests.size()));
+  for (std::size_t i = 0; i < digests.size(); ++i)
+    ASSERT_TRUE(person.certificate.verifies(DigestKind::sha256, digests[i], (*signatures)[i].signature)) << i;
+  EXPECT_EQ(signatures->front().algorithm, "RSASSA-PKCS1-v1_5/SHA-256");
+  EXPECT_EQ(signatures->front().signer_serial, "00C4");
+
+  EXPECT_EQ(card.tally().channels - before.channels, 1);
+  EXPECT_EQ(card.tally().pins_presented - before.pins_presented, 1);
+  EXPECT_EQ(other_card.tally().channels, beside.channels) << "the other token need not be asked";
+}
+
+TEST_F(CardDriverTest, signs_sha1_digests) {
+  const Sha1 digest = sha1(as_bytes("hóa đơn"));
+  const auto signature =
+      runtime.run(adapter->sign_sha1_digest(token_id_of(person), digest, SecretText::copy_of(PIN)));
+  ASSERT_TRUE(signature) << signature.error().message;
+  EXPECT_TRUE(person.certificate.verifies(DigestKind::sha1, digest, signature->signature));
+  EXPECT_EQ(signature->algorithm, "RSASSA-PKCS1-v1_5/SHA-1");
+}
+
+TEST_F(CardDriverTest, keeps_the_last_pin_try_for_the_person) {
+  EXPECT_EQ(pin_error(PIN), "");
+  EXPECT_EQ(pin_error("123"), "invalid_request");
+  card.set_tries(3);
+  EXPECT_EQ(pin_error("87654321"), "pin_incorrect");
+  EXPECT_EQ(pin_error("87654321"), "pin_incorrect");
+  EXPECT_EQ(pin_error(PIN), "pin_retries_low");
+  EXPECT_EQ(card.tries(), 1);
+  card.set_tries(0);
+  EXPECT_EQ(pin_error(PIN), "pin_blocked");
+}
+
+TEST_F(CardDriverTest, signs_with_no_other_token_than_the_one_chosen) {
+  const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
+  list();
+  plugged_in = {&other_card};
+  EXPECT_EQ(sign(person, digest).error().code, "token_not_found");
+  EXPECT_EQ(other_card.tally().pins_presented, 0);
+
+  // Moved to another port, behind another token.
+  plugged_in = {&other_card, &card};
+  EXPECT_TRUE(sign(person, digest));
+  EXPECT_EQ(other_card.tally().pins_presented, 0);
+}
+
+TEST_F(CardDriverTest, does_not_guess_between_two_tokens_with_one_certificate) {
+  const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
+  SoftwareCard copy({{person}}, "another PIN");
+  plugged_in = {&copy, &card};
+  EXPECT_THAT(list(), SizeIs(1));
+  EXPECT_EQ(sign(person, digest).error().code, "ambiguous_token");
+  EXPECT_EQ(copy.tally().pins_presented + card.tally().pins_presented, 0);
+
+  plugged_in = {&card};
+  EXPECT_TRUE(sign(person, digest)) << "the other was pulled out meanwhile";
+}
+
+TEST_F(CardDriverTest, says_when_the_token_refuses_or_answers_wrongly) {
+  const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
+  const auto when_signing = [&](SoftwareCard::Answer answer) {
+    card.set_faults(
+        {.in_answer = [answer](const SoftwareCard::Command& command, SoftwareCard::Answer& given) {
+          if (command.instruction == 0x2A) given = answer;
+        }});
+    return sign(person, digest).error().code;
+  };
+  EXPECT_EQ(when_signing({{}, 0x6985}), "signing_failed");
+  EXPECT_EQ(when_signing({Bytes(256, 7), 0x9000}), "signing_failed");
+}
+
+TEST(CertificationAuthority, is_known_by_a_word_of_the_issuers_name) {
+  for (const auto& [issuer, authority] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"VIRI-CA SHA-256", "VIRI-CA"},
+                                                                  {"FPT Certification Authority", "FPT-CA"},
+                                                                  {"fpt-ca", "FPT-CA"},
+                                                                  {"VNPT Certification Authority", "VNPT-CA"},
+                                                                  {"VNPTX Authority", "VNPTX Authority"},
+                                                                  {"Another CA", "Another CA"}})
+    EXPECT_EQ(certification_authority(make_identity({.issuer_name = issuer}).certificate), authority);
+}
+
+}  // namespace
+}  // namespace vezuz_izev

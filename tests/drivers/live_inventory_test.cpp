@@ -1,0 +1,164 @@
+#include <gmock/gmock.h>
+
+#include <ctime>
+#include <thread>
+
+#include "drivers/drivers.hpp"
+#include "foundation/text.hpp"
+#include "tests/support/software-token/private_pcscd.hpp"
+#include "tests/support/software-token/virtual_reader.hpp"
+
+// The monitor's threads and the drivers as the agent runs them, with the real PC/SC daemon.
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using testing::make_identity;
+using testing::PrivatePcscd;
+using ::testing::SizeIs;
+using testing::SoftwareCard;
+using testing::VirtualReader;
+using Clock = std::chrono::steady_clock;
+using Phase = TokenMonitorStatus::Phase;
+
+constexpr const char* PIN = "12345678";
+const TokenMonitorStatus READY{Phase::ready};
+
+class LiveInventoryTest : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    if (!PrivatePcscd::is_possible())
+      GTEST_SKIP() << "this user may not make a network and mounts of its own";
+    daemon.emplace();
+  }
+
+  void start_monitor() {
+    tokens = {std::make_shared<TokenInventory>(),
+              std::make_shared<DriverAdapter>(register_token_drivers(TokenDriverMode::automatic, {}))};
+    monitor->request_repaint = [this] { ++repaints; };
+    threads.emplace_back(run_token_certificate_refresh, tokens, monitor);
+    threads.emplace_back(run_token_presence_supervisor, tokens, monitor, true);
+    runtime.emplace();
+  }
+
+  void TearDown() override {
+    const auto start = Clock::now();
+    stop_token_monitor(*monitor);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_LT(Clock::now() - start, 300ms) << "the threads end soon";
+  }
+
+  std::vector<std::string> listed_tokens() const {
+    std::vector<std::string> ids;
+    for (const auto& entry : snapshot_local_tokens(tokens.inventory->token_registry))
+      ids.push_back(entry.token_id);
+    return ids;
+  }
+
+  // Until the window would show this, at most 15 seconds.
+  Clock::duration wait_until(std::size_t token_count, TokenMonitorStatus status = READY) {
+    const auto start = Clock::now();
+    const auto is_so = [&] {
+      return token_monitor_status(*monitor) == status && listed_tokens().size() == token_count;
+    };
+    while (!is_so() && Clock::now() - start < 15s) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(is_so()) << listed_tokens().size() << " tokens, phase "
+                         << static_cast<int>(token_monitor_status(*monitor).phase) << " "
+                         << token_monitor_status(*monitor).error;
+    return Clock::now() - start;
+  }
+
+  Result<TokenSignature> sign(const std::string& token_id, const char* pin = PIN) {
+    return runtime->run(tokens.backend->sign_sha256_digest(token_id, digest, SecretText::copy_of(pin)));
+  }
+
+  static std::string token_id(const char* name_space, const testing::Identity& identity) {
+    return name_space + (":" + ascii_lower(identity.certificate.sha256_fingerprint()));
+  }
+
+  testing::Identity viri = make_identity({.issuer_name = "VIRI ROOT CA"}, 0);
+  testing::Identity fpt = make_identity({.issuer_name = "FPT-CA SHA-256"}, 1);
+  SoftwareCard card{{{viri}}, PIN};
+  SoftwareCard other_card{{{fpt}}, PIN};
+  const Sha256 digest = sha256(as_bytes("tờ khai"));
+
+  std::optional<PrivatePcscd> daemon;
+  std::optional<VirtualReader> reader, other_reader;
+  TokenSource tokens;
+  std::shared_ptr<TokenMonitorShared> monitor = std::make_shared<TokenMonitorShared>();
+  std::atomic<int> repaints = 0;
+  std::vector<std::thread> threads;
+  std::optional<Runtime> runtime;
+};
+
+TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
+  start_monitor();
+  wait_until(0);
+  reader.emplace(card);
+  reader->insert();
+  const auto first = wait_until(1);
+  RecordProperty("milliseconds_from_plug_to_registry", static_cast<int>(first / 1ms));
+  EXPECT_LT(first, 900ms);
+  EXPECT_GT(repaints, 0);
+  EXPECT_EQ(card.tally().channels, 1) << "three families share one reading";
+
+  other_reader.emplace(other_card, VirtualReader::SECOND_PORT);
+  other_reader->insert();
+  wait_until(2);
+  EXPECT_THAT(listed_tokens(), ElementsAre(token_id("viri", viri), token_id("fpt", fpt)));
+
+  for (const auto& [id, identity] : {std::pair(token_id("viri", viri), viri), {token_id("fpt", fpt), fpt}}) {
+    const auto signature = sign(id);
+    ASSERT_TRUE(signature) << signature.error().message;
+    EXPECT_TRUE(identity.certificate.verifies(DigestKind::sha256, digest, signature->signature));
+  }
+  EXPECT_EQ(sign(token_id("fpt", fpt), "87654321").error().code, "pin_incorrect");
+
+  const auto epoch = tokens.inventory->token_epoch.load();
+  reader->remove();
+  wait_until(1);
+  EXPECT_THAT(listed_tokens(), ElementsAre(token_id("fpt", fpt)));
+  EXPECT_NE(tokens.inventory->token_epoch, epoch);
+  EXPECT_EQ(sign(token_id("viri", viri)).error().code, "token_not_found");
+}
+
+TEST_F(LiveInventoryTest, notices_a_token_that_is_pulled_out_while_it_signs) {
+  start_monitor();
+  reader.emplace(card);
+  reader->insert();
+  wait_until(1);
+  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
+    if (command.instruction == 0x2A) reader->remove();
+  }});
+  const auto interrupted = sign(token_id("viri", viri));
+  ASSERT_FALSE(interrupted);
+  EXPECT_EQ(interrupted.error().code, "token_unavailable");
+  wait_until(0);
+}
+
+TEST_F(LiveInventoryTest, recovers_when_the_daemon_comes_back) {
+  daemon->stop();
+  start_monitor();
+  const TokenMonitorStatus no_daemon{Phase::failed, "dịch vụ thẻ thông minh (pcscd) chưa chạy"};
+  wait_until(0, no_daemon);
+
+  reader.emplace(card);
+  reader->insert();
+  daemon->start();
+  wait_until(1);
+
+  daemon->crash();
+  wait_until(0, no_daemon);
+  const auto processor_time = std::clock();
+  std::this_thread::sleep_for(2s);
+  EXPECT_LT(std::clock() - processor_time, CLOCKS_PER_SEC / 10) << "it waits and does not spin";
+
+  daemon->start();
+  wait_until(1);
+  EXPECT_TRUE(sign(token_id("viri", viri)));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
