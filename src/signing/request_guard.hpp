@@ -32,7 +32,7 @@ class RequestDropGuard {
   friend std::unexpected<ServiceError> fail_request(RequestDropGuard& guard, ServiceError error);
   friend void report_request_succeeded(RequestDropGuard& guard);
   friend void report_request_rejected(RequestDropGuard& guard);
-  void send(std::string event, std::string error_code) const;
+  void report(std::string event, std::string error_code);  // the last word: disarms the guard
 
   std::shared_ptr<SignerStore> store_;  // absent once an outcome was reported
   Subject subject_;

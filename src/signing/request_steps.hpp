@@ -23,6 +23,17 @@ struct FlowTexts {
 using StageReport =
     std::function<void(std::string_view stage, std::string_view outcome, std::chrono::nanoseconds elapsed)>;
 
+class StageTimer {
+ public:
+  StageTimer(const StageReport& report, std::string_view stage) : report_(report), name_(stage) {}
+  void end(std::string_view outcome) const;
+
+ private:
+  const StageReport& report_;
+  std::string_view name_;
+  std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
+};
+
 // Lives as long as its flow; so the steps take it by reference.
 struct SigningCall {
   const FlowTexts& texts;
@@ -64,6 +75,10 @@ Task<Result<ChosenToken>> choose_token(const SigningCall& call);
 Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token,
                                     std::string request_id = new_uuid());
 
+// The dialog's words, as the website's profile has them.
+ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& request,
+                                  std::optional<std::string> description);
+
 // Asks the person, records what the approval grants and moves the row on to signing. What the dialog shows as
 // technical text is the bound value.
 Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
@@ -74,6 +89,8 @@ Result<> begin_remote_signing(const SigningCall& call, StoredRequest& request);
 
 // Fails the request when the website has gone.
 Result<> check_connected(const SigningCall& call, StoredRequest& request);
+
+ServiceError certificate_changed_error(const SigningCall& call);
 
 // Checks that the chosen certificate signed, records the result and keeps the PIN for paired machines. `pin`
 // is empty for a shared token, whose holder checked the certificate.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/records.hpp"
+#include "foundation/json.hpp"
 
 // What a finished signature gives its caller, and the JSON that the store keeps of it.
 namespace vezuz_izev {
@@ -30,6 +31,7 @@ struct PdfSigningResult {
   std::string algorithm;
 };
 
+JsonObject certificate_identity_json(const CertificateIdentity& certificate);
 std::string signed_digest_json(const SignedDigest& result);
 std::string write_batch_signature_result(const BatchSignatureResult& result);
 std::string write_pdf_signing_result(const PdfSigningResult& result);

@@ -2,15 +2,13 @@
 
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "foundation/result.hpp"
 #include "foundation/time.hpp"
-
-struct sqlite3;
 
 // The agent's durable state: paired websites, permissions, requests with their outcomes, the audit log.
 namespace vezuz_izev {
@@ -24,6 +22,9 @@ enum class SigningRequestState {
   rejected,
   failed,
 };
+
+// As it is stored and as pages are told it: "pending_confirmation".
+std::string_view signing_request_state_text(SigningRequestState state);
 
 struct SigningRequestRecord {
   std::string id;
@@ -69,6 +70,8 @@ class SignerStore {
                                                         WallClock clock = system_time);
   ~SignerStore();
 
+  StoreResult<std::optional<SigningRequestRecord>> find_request(const std::string& id);
+
   // The newest request with that identifier.
   StoreResult<std::optional<SigningRequestRecord>> find_request_by_client_id(
       const std::string& origin, const std::string& client_request_id);
@@ -99,12 +102,11 @@ class SignerStore {
   StoreResult<int> reconcile_pkcs11_requests();
 
  private:
-  SignerStore(sqlite3* connection, WallClock clock);
+  class Operation;
+  struct State;
+  explicit SignerStore(std::unique_ptr<State> state);
 
-  std::mutex mutex_;
-  sqlite3* connection_;
-  WallClock clock_;
-  bool poisoned_ = false;
+  std::unique_ptr<State> state_;
 };
 
 }  // namespace vezuz_izev

@@ -1,0 +1,141 @@
+#include "signing/certificate_choice.hpp"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+#include "signing/certificate_serial.hpp"
+#include "signing/permissions.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr CertificateChoiceRules TAX_PORTAL{
+    .title = "Dịch vụ công Thuế yêu cầu chọn chứng thư số",
+    .content = "Chọn chứng thư dùng để ký thông tin đăng ký dịch vụ Thuế điện tử.",
+    .check_origin = tax_portal_origin_allowed,
+    .serial_rule = SerialRule::required_or_decimal,
+};
+
+bool is_decimal(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, [](char digit) { return digit >= '0' && digit <= '9'; });
+}
+
+std::string_view without_leading_zeros(std::string_view digits) {
+  return digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1));
+}
+
+// A page may send a number of any length. Turning it into another base takes time that grows with the square
+// of the length; so the certificate's short serial is turned and the digits are compared.
+bool is_decimal_of(std::string_view requested, std::string_view certificate_serial) {
+  requested = trim(requested);
+  return is_decimal(requested) &&
+         decimal_certificate_serial(certificate_serial) == without_leading_zeros(requested);
+}
+
+std::string describe_connected_certificate(const TokenCertificateEntry& entry) {
+  return fmt::format("{}, serial {}", entry.tax_code ? "MST " + *entry.tax_code : "không đọc được MST",
+                     decimal_certificate_serial(entry.certificate_serial).value_or(entry.certificate_serial));
+}
+
+ServiceError serial_not_found_error(const std::vector<TokenCertificateEntry>& connected,
+                                    std::string_view requested_serial, SerialRule rule) {
+  if (rule == SerialRule::required)
+    return service_error("certificate_serial_not_found", "requested certificate serial was not found");
+  std::vector<std::string> certificates;
+  std::ranges::transform(connected, std::back_inserter(certificates), describe_connected_certificate);
+  return service_error("certificate_serial_not_found",
+                       fmt::format("Chứng thư website yêu cầu (serial {}) không có trên USB Token. Đang kết "
+                                   "nối: {}. Hãy cắm đúng token rồi thử lại.",
+                                   requested_serial, fmt::join(certificates, "; ")));
+}
+
+}  // namespace
+
+std::vector<TokenCertificateEntry> certificates_with_serial(const std::vector<TokenCertificateEntry>& entries,
+                                                            std::string_view requested_serial,
+                                                            SerialRule rule) {
+  std::vector<TokenCertificateEntry> matching;
+  const auto requested = parse_certificate_serial(requested_serial);
+  if (!requested) return matching;
+  std::ranges::copy_if(entries, std::back_inserter(matching), [&](const TokenCertificateEntry& entry) {
+    const auto serial = parse_certificate_serial(entry.certificate_serial);
+    return serial && (*serial == *requested ||
+                      (rule == SerialRule::required_or_decimal && is_decimal_of(requested_serial, *serial)));
+  });
+  return matching;
+}
+
+SelectedCertificate selected_certificate(const TokenCertificateEntry& entry) {
+  return {entry.token_id, entry.certificate_serial, base64(entry.certificate_der), entry.certificate_subject};
+}
+
+Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRules& rules,
+                                                     SigningService& service, std::string origin,
+                                                     std::string requested_serial,
+                                                     CancellationSignal& cancellation) {
+  auto canonical = co_await confirm_website_pairing(service, std::move(origin), cancellation);
+  if (!canonical) co_return std::unexpected(std::move(canonical.error()));
+  if (rules.check_origin != nullptr)
+    if (auto allowed = rules.check_origin(*canonical); !allowed)
+      co_return std::unexpected(std::move(allowed.error()));
+  if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+
+  auto candidates = co_await list_available_tokens(service);
+  if (!candidates) co_return std::unexpected(std::move(candidates.error()));
+  std::erase_if(*candidates, [&](const TokenCertificateEntry& entry) {
+    return (entry.remote && !rules.shared_tokens) || !token_is_eligible(service, *canonical, 1, entry);
+  });
+  if (candidates->empty())
+    co_return failure("token_not_found", rules.shared_tokens ? "no USB token certificate is available"
+                                                             : "no local USB token certificate is available");
+
+  bool serial_missing = false;
+  if (!trim(requested_serial).empty()) {
+    auto readable = parse_certificate_serial(requested_serial);
+    if (!readable) co_return std::unexpected(std::move(readable.error()));
+    auto matching = certificates_with_serial(*candidates, requested_serial, rules.serial_rule);
+    serial_missing = matching.empty();
+    if (serial_missing && rules.serial_rule != SerialRule::preferred)
+      co_return std::unexpected(serial_not_found_error(*candidates, requested_serial, rules.serial_rule));
+    if (!serial_missing) *candidates = std::move(matching);
+  }
+
+  std::optional<TokenCertificateEntry> chosen;
+  if (candidates->size() == 1 && !serial_missing) {
+    chosen = std::move(candidates->front());
+  } else {
+    const std::string_view content = serial_missing ? rules.content_without_serial : rules.content;
+    ConfirmationRequest question{.id = new_uuid(),
+                                 .title = std::string(rules.title),
+                                 .choices = token_choice_items(*candidates, service.clock()),
+                                 .website = *canonical,
+                                 .content = std::string(content)};
+    auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
+    if (!answer) co_return std::unexpected(std::move(answer.error()));
+    if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+    if (!answer->approved)
+      co_return failure("certificate_selection_rejected", "local operator rejected certificate selection");
+    if (!answer->selected_id)
+      co_return failure("certificate_selection_required", "a USB token certificate must be selected");
+    chosen = find_certificate_entry(std::move(*candidates), *answer->selected_id);
+    if (!chosen)
+      co_return failure("token_not_found", "selected USB token certificate is no longer available");
+  }
+
+  if (chosen->certificate_der.empty())
+    co_return failure("certificate_unavailable", "USB token backend did not return the public certificate");
+  co_return selected_certificate(*chosen);
+}
+
+Task<Result<SelectedCertificate>> select_tax_portal_certificate(SigningService& service, std::string origin,
+                                                                std::string requested_serial,
+                                                                CancellationSignal& cancellation) {
+  return select_certificate(TAX_PORTAL, service, std::move(origin), std::move(requested_serial),
+                            cancellation);
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,201 @@
+#include <fmt/format.h>
+
+#include "foundation/encoding.hpp"
+#include "settings/settings.hpp"
+#include "signing/signing.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t LARGEST_BATCH = 256;
+
+constexpr FlowTexts DIGEST{
+    .operation = "digest",
+    .token_choice_title = "Chọn token để ký",
+    .identifier_conflict = "clientRequestId is already bound to a different digest",
+    .rejection = "local operator rejected the signing request",
+    .certificate_change = "USB token changed certificate during signing",
+};
+
+constexpr FlowTexts LEGACY_SHA1{
+    .operation = "sha1_digest",
+    .token_choice_title = "Chọn token để ký D-Erazado",
+    .identifier_conflict = "client request ID is already bound to a different SHA-1 payload",
+    .shared_token_refusal = "legacy SHA-1 signing is only supported on a local USB token",
+    .rejection = "local operator rejected the D-Erazado signing request",
+    .certificate_change = "USB token changed certificate during legacy SHA-1 signing",
+};
+
+constexpr FlowTexts SHA1_BATCH{
+    .operation = "batch_digest",
+    .token_choice_title = "Chọn token để ký hóa đơn D-Erazado",
+    .identifier_conflict = "client request ID is already bound to a different invoice batch",
+    .shared_token_refusal = "D-Erazado SHA-1 batch signing is only supported on a local USB token",
+    .rejection = "local operator rejected the D-Erazado signing request",
+    .certificate_change = "USB token changed certificate during D-Erazado batch signing",
+};
+
+// Stands for the whole batch: another order or another count gives another text.
+std::string batch_binding_text(const std::vector<Sha1>& digests) {
+  Bytes bytes;
+  for (int shift = 56; shift >= 0; shift -= 8)
+    bytes.push_back(static_cast<std::uint8_t>(std::uint64_t{digests.size()} >> shift));
+  for (const Sha1& digest : digests) bytes.insert(bytes.end(), digest.begin(), digest.end());
+  return "BATCH-SHA1:SHA256:" + hex_upper(sha256(bytes));
+}
+
+Result<SignedDigest> record_signed_digest(const SigningCall& call, StoredRequest& request,
+                                          const TokenSignature& signature, SecretText pin) {
+  SignedDigest result{request.id(), base64(signature.signature), signature.signer(), signature.algorithm};
+  auto recorded =
+      record_success(call, request, result.certificate, signed_digest_json(result), std::move(pin));
+  if (!recorded) return std::unexpected(std::move(recorded.error()));
+  return result;
+}
+
+ServiceError signature_count_error(std::size_t count) {
+  return service_error("invalid_signature_count",
+                       count == 0 ? "USB token returned no signatures for the D-Erazado batch"
+                                  : "USB token returned an unexpected number of signatures");
+}
+
+}  // namespace
+
+Result<Sha256> decode_digest(std::string_view text) {
+  const auto bytes = decode_base64(text);
+  if (!bytes) return failure("invalid_digest", "digestBase64 is invalid");
+  Sha256 digest;
+  if (bytes->size() != digest.size())
+    return failure("invalid_digest", "digest must decode to exactly 32 SHA-256 bytes");
+  std::ranges::copy(*bytes, digest.begin());
+  return digest;
+}
+
+Task<Result<SignedDigest>> sign_digest(SignDigestRequest request) {
+  auto origin = validate_origin(request.origin);
+  if (!origin) co_return std::unexpected(std::move(origin.error()));
+  auto digest = decode_digest(request.digest_base64);
+  if (!digest) co_return std::unexpected(std::move(digest.error()));
+
+  const SigningCall call{.texts = DIGEST,
+                         .service = std::move(request.service),
+                         .origin = std::move(*origin),
+                         .client_request_id = std::move(request.client_request_id),
+                         .bound_value = hex_upper(*digest),
+                         .preferred_token_id = std::move(request.preferred_token_id),
+                         .description = std::move(request.description),
+                         .cancellation = std::move(request.cancel)};
+  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  auto token = co_await choose_token(call);
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  auto stored = store_request(call, std::move(*token));
+  if (!stored) co_return std::unexpected(std::move(stored.error()));
+
+  const std::string& token_id = stored->token.entry.token_id;
+  Result<TokenSignature> signature;
+  SecretText pin;
+  if (stored->token.entry.remote) {
+    if (auto begun = begin_remote_signing(call, *stored); !begun)
+      co_return std::unexpected(std::move(begun.error()));
+    RemoteDigestRequest remote{.origin = call.origin,
+                               .request_id = stored->id(),
+                               .description = call.description,
+                               .digest = *digest};
+    signature = co_await sign_via_remote_token(*call.service->remote_tokens, token_id, std::move(remote));
+  } else {
+    auto prompt = word_digest_prompt(call, *stored, call.description);
+    auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
+    if (!approval) co_return std::unexpected(std::move(approval.error()));
+    pin = std::move(approval->pin);
+    SecretText pin_for_token = pin.copy();
+    signature =
+        co_await call.service->backend->sign_sha256_digest(token_id, *digest, std::move(pin_for_token));
+  }
+  if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
+  co_return record_signed_digest(call, *stored, *signature, std::move(pin));
+}
+
+Task<Result<SignedDigest>> sign_legacy_sha1_digest(LegacySha1Request request) {
+  auto origin = validate_origin(request.origin);
+  if (!origin) co_return std::unexpected(std::move(origin.error()));
+
+  const SigningCall call{.texts = LEGACY_SHA1,
+                         .service = std::move(request.service),
+                         .origin = std::move(*origin),
+                         .client_request_id = std::move(request.client_request_id),
+                         .bound_value = hex_upper(sha256(request.digest)),
+                         .preferred_token_id = std::move(request.preferred_token_id),
+                         .description = std::move(request.description),
+                         .cancellation = std::move(request.cancellation)};
+  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  auto token = co_await choose_token(call);
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  auto stored = store_request(call, std::move(*token));
+  if (!stored) co_return std::unexpected(std::move(stored.error()));
+
+  const std::string digest_text = "D-Erazado legacy SHA-1 digest:\n" + hex_upper(request.digest);
+  auto prompt = word_digest_prompt(call, *stored, join_description_and_notes(call.description, digest_text));
+  auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
+  if (!approval) co_return std::unexpected(std::move(approval.error()));
+
+  SecretText pin_for_token = approval->pin.copy();
+  auto signature = co_await call.service->backend->sign_sha1_digest(stored->token.entry.token_id,
+                                                                    request.digest, std::move(pin_for_token));
+  if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
+  co_return record_signed_digest(call, *stored, *signature, std::move(approval->pin));
+}
+
+Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Sha1BatchRequest request) {
+  auto origin = validate_origin(request.origin);
+  if (!origin) co_return std::unexpected(std::move(origin.error()));
+  if (!origin_is_listed(settings::MINVOICE_NET_ORIGINS, *origin))
+    co_return failure("origin_not_allowed",
+                      "modern D-Erazado compatibility accepts only verified D-Erazado origins");
+  const std::size_t count = request.digests.size();
+  if (count == 0 || count > LARGEST_BATCH)
+    co_return failure("invalid_digest_count", "D-Erazado requires between 1 and 256 SHA-1 digests");
+
+  const SigningCall call{.texts = SHA1_BATCH,
+                         .service = std::move(request.service),
+                         .origin = std::move(*origin),
+                         .client_request_id = std::move(request.client_request_id),
+                         .bound_value = batch_binding_text(request.digests),
+                         .preferred_token_id = std::move(request.preferred_token_id),
+                         .description = std::move(request.description),
+                         .cancellation = std::move(request.cancellation),
+                         .item_count = static_cast<std::uint32_t>(count),
+                         .report_stage = std::move(request.report_stage)};
+  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  auto token = co_await choose_token(call);
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  auto stored = store_request(call, std::move(*token));
+  if (!stored) co_return std::unexpected(std::move(stored.error()));
+
+  const std::string batch_text =
+      fmt::format("D-Erazado yêu cầu ký {} hóa đơn trong cùng một phiên PIN.", count);
+  auto prompt = word_digest_prompt(call, *stored, join_description_and_notes(call.description, batch_text));
+  auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
+  if (!approval) co_return std::unexpected(std::move(approval.error()));
+
+  SecretText pin_for_token = approval->pin.copy();
+  const StageTimer stage(call.report_stage, "usb_signing");
+  auto signatures = co_await call.service->backend->sign_sha1_digests(
+      stored->token.entry.token_id, std::move(request.digests), std::move(pin_for_token));
+  stage.end(signatures ? "ok" : "error");
+  if (!signatures) co_return fail_request(stored->guard, std::move(signatures.error()));
+  if (auto connected = check_connected(call, *stored); !connected)
+    co_return std::unexpected(std::move(connected.error()));
+  if (signatures->size() != count)
+    co_return fail_request(stored->guard, signature_count_error(signatures->size()));
+
+  BatchSignatureResult result{stored->id(), signatures_to_base64(*signatures), signatures->front().signer(),
+                              signatures->front().algorithm};
+  if (signatures_differ_from_signer(*signatures, result.certificate, result.algorithm))
+    co_return fail_request(stored->guard, certificate_changed_error(call));
+  auto recorded = record_success(call, *stored, result.certificate, write_batch_signature_result(result),
+                                 std::move(approval->pin));
+  if (!recorded) co_return std::unexpected(std::move(recorded.error()));
+  co_return result;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,178 @@
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+#include "signing/signing.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t SMALLEST_PDF = 5;
+constexpr std::size_t LARGEST_PDF = 25 * 1024 * 1024;
+constexpr std::size_t MARKER_RANGE = 1024;
+
+constexpr FlowTexts PDF{
+    .operation = "pdf",
+    .token_choice_title = "Chọn token để ký",
+    .identifier_conflict = "clientRequestId is already bound to a different PDF",
+    .rejection = "local operator rejected the PDF signing request",
+    .certificate_change = "USB token changed certificate during PDF signing",
+};
+
+bool wants_timestamp(TimestampMode mode, std::optional<bool> answer) {
+  if (mode == TimestampMode::never || !timestamp_server_is_configured()) return false;
+  return mode == TimestampMode::automatic || answer.value_or(true);
+}
+
+// Finds out before anybody is asked whether the document can be signed at all.
+Task<Result<>> rehearse(const SigningCall& call, std::string token_id, std::string request_id, Bytes pdf) {
+  auto prepared = co_await call.service->pdf_backend->prepare_pdf(std::move(token_id), std::move(request_id),
+                                                                  std::move(pdf));
+  if (!prepared) co_return failure("invalid_pdf", std::move(prepared.error().message));
+  co_return Result<>{};
+}
+
+ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& stored,
+                               const PdfSigningRequest& request) {
+  const TokenCertificateEntry& token = stored.token.entry;
+  return site_profile_for_origin(call.service->site_profiles, call.origin)
+      ->pdf_prompt({.origin = call.origin,
+                    .client_request_id = call.client_request_id,
+                    .token_id = token.token_id,
+                    .token_label = token.display_name,
+                    .company_name = token.company_name,
+                    .file_name = request.file_name,
+                    .digest_text = call.bound_value,
+                    .byte_length = request.pdf.size(),
+                    .description = request.description});
+}
+
+}  // namespace
+
+Result<PdfSigningLock> PdfSigningLock::take(std::shared_ptr<SigningService> service) {
+  if (service->pdf_signing_active.exchange(true))
+    return failure("token_busy", "another PDF signing request is already in progress");
+  return PdfSigningLock(std::move(service));
+}
+
+PdfSigningLock::~PdfSigningLock() {
+  if (service_) service_->pdf_signing_active = false;
+}
+
+Result<> check_pdf_bytes(ByteView pdf) {
+  if (pdf.size() < SMALLEST_PDF || pdf.size() > LARGEST_PDF)
+    return failure("invalid_pdf", fmt::format("PDF must be between 5 bytes and {} bytes", LARGEST_PDF));
+  if (!as_text(pdf.first(std::min(pdf.size(), MARKER_RANGE))).contains("%PDF-"))
+    return failure("invalid_pdf", "selected file is not a PDF document");
+  return {};
+}
+
+std::string signed_pdf_file_name(std::string_view name) {
+  std::string safe;
+  for (std::size_t i = 0; i < name.size(); ++i) {
+    const auto byte = static_cast<unsigned char>(name[i]);
+    const auto next = i + 1 < name.size() ? static_cast<unsigned char>(name[i + 1]) : 0;
+    const bool is_long_control = byte == 0xC2 && next >= 0x80 && next <= 0x9F;  // U+0080 to U+009F
+    const bool is_unsafe = byte < 0x20 || byte == 0x7F || byte == '\\' || byte == '/' || is_long_control;
+    safe.push_back(is_unsafe ? '_' : name[i]);
+    if (is_long_control) ++i;
+  }
+  std::string_view stem = trim(safe);
+  const bool is_named = stem.size() > 4 && (stem.ends_with(".pdf") || stem.ends_with(".PDF"));
+  stem = is_named ? stem.substr(0, stem.size() - 4) : "document";
+  return fmt::format("{}-signed.pdf", stem);
+}
+
+bool timestamp_server_is_configured() {
+  const char* address = std::getenv("VEZUZ_IZEV_TSA_URL");
+  return address != nullptr && is_utf8(address) && !trim(address).empty();
+}
+
+Task<Result<PdfSigningResult>> sign_pdf_for_origin(PdfSigningRequest request) {
+  auto origin = validate_origin(request.origin);
+  if (!origin) co_return std::unexpected(std::move(origin.error()));
+  const auto lock = PdfSigningLock::take(request.service);
+  if (!lock) co_return std::unexpected(lock.error());
+  if (auto checked = check_pdf_bytes(request.pdf); !checked)
+    co_return std::unexpected(std::move(checked.error()));
+
+  const SigningCall call{.texts = PDF,
+                         .service = request.service,
+                         .origin = std::move(*origin),
+                         .client_request_id = request.client_request_id,
+                         .bound_value = hex_upper(sha256(request.pdf)),
+                         .preferred_token_id = request.preferred_token_id,
+                         .description = request.description.value_or("Sign PDF " + request.file_name),
+                         .cancellation = request.cancellation};
+  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  auto token = co_await choose_token(call);
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  const std::string token_id = token->entry.token_id;
+  const std::string request_id = new_uuid();
+  if (!token->entry.remote) {
+    auto rehearsed = co_await rehearse(call, token_id, request_id, request.pdf);
+    if (!rehearsed) co_return std::unexpected(std::move(rehearsed.error()));
+  }
+  auto stored = store_request(call, std::move(*token), request_id);
+  if (!stored) co_return std::unexpected(std::move(stored.error()));
+
+  Result<SignedPdf> document;
+  SecretText pin;
+  if (stored->token.entry.remote) {
+    if (auto begun = begin_remote_signing(call, *stored); !begun)
+      co_return std::unexpected(std::move(begun.error()));
+    RemotePdfRequest remote{.origin = call.origin,
+                            .request_id = request_id,
+                            .file_name = request.file_name,
+                            .pdf = std::move(request.pdf),
+                            .description = request.description,
+                            .signature_id = request.signature_id,
+                            .visual_signature_mode = request.visual_signature_mode};
+    document = co_await sign_pdf_via_remote_token(*call.service->remote_tokens, token_id, std::move(remote));
+  } else {
+    auto prompt = word_pdf_prompt(call, *stored, request);
+    const auto kind = request.timestamp_mode == TimestampMode::operator_choice ? ConfirmationKind::pdf_signing
+                                                                               : ConfirmationKind::standard;
+    auto approval = co_await obtain_approval(call, *stored, std::move(prompt), kind);
+    if (!approval) co_return std::unexpected(std::move(approval.error()));
+    pin = std::move(approval->pin);
+    PdfSignJob job{.signing_request_id = request_id,
+                   .signature_id = request.signature_id,
+                   .token_id = token_id,
+                   .file_name = request.file_name,
+                   .pdf = std::move(request.pdf),
+                   .pin = pin.copy(),
+                   .timestamp = wants_timestamp(request.timestamp_mode, approval->timestamp),
+                   .efy_appearance = request.efy_appearance,
+                   .visual_signature_mode = request.visual_signature_mode};
+    document = co_await call.service->pdf_backend->sign_pdf(std::move(job));
+    if (document && document->pdf.empty())
+      document = failure("invalid_signed_pdf", "PDF backend returned no data");
+  }
+  if (!document) co_return fail_request(stored->guard, std::move(document.error()));
+
+  PdfSigningResult result{.pdf = std::move(document->pdf),
+                          .signing_request_id = request_id,
+                          .file_name = signed_pdf_file_name(request.file_name),
+                          .company_name = std::move(document->company_name),
+                          .page_number = document->page_number,
+                          .field_name = std::move(document->field_name),
+                          .certificate = std::move(document->certificate),
+                          .algorithm = std::move(document->algorithm)};
+  auto recorded =
+      record_success(call, *stored, result.certificate, write_pdf_signing_result(result), std::move(pin));
+  if (!recorded) co_return std::unexpected(std::move(recorded.error()));
+  co_return result;
+}
+
+Task<Result<PdfSigningResult>> sign_website_pdf(PdfSigningRequest request) {
+  request.signature_id = request.client_request_id;
+  request.efy_appearance = false;
+  request.visual_signature_mode = VisualSignatureMode::automatic;
+  request.timestamp_mode = TimestampMode::automatic;
+  return sign_pdf_for_origin(std::move(request));
+}
+
+}  // namespace vezuz_izev

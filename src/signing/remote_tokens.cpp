@@ -1,0 +1,89 @@
+#include "signing/remote_tokens.hpp"
+
+#include "signing/origins.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+// An end that cannot be read sets no limit.
+bool has_ended(const TokenCertificateEntry& token, UtcTime now) {
+  const auto end = token.active_until ? parse_rfc3339(*token.active_until) : std::nullopt;
+  return end &&
+         std::chrono::floor<std::chrono::seconds>(*end) <= std::chrono::floor<std::chrono::seconds>(now);
+}
+
+bool has_quota(const TokenCertificateEntry& token, std::uint32_t signature_count) {
+  return !token.quota_remaining || *token.quota_remaining >= signature_count;
+}
+
+}  // namespace
+
+ServiceError remote_disconnected_error() {
+  return service_error("remote_disconnected", "phiên token từ xa đã ngắt kết nối");
+}
+
+void prune_expired_remote_tokens(RemoteTokenRegistry& registry) {
+  const UtcTime now = registry.clock();
+  std::unique_lock lock(registry.mutex);
+  std::erase_if(registry.entries, [&](const auto& entry) { return has_ended(entry.second.token, now); });
+}
+
+std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& registry) {
+  prune_expired_remote_tokens(registry);
+  std::vector<TokenCertificateEntry> tokens;
+  std::shared_lock lock(registry.mutex);
+  for (const auto& [id, entry] : registry.entries) tokens.push_back(entry.token);
+  return tokens;
+}
+
+std::vector<TokenCertificateEntry> remote_tokens_for_origin(RemoteTokenRegistry& registry,
+                                                            std::string_view origin,
+                                                            std::uint32_t signature_count) {
+  prune_expired_remote_tokens(registry);
+  std::vector<TokenCertificateEntry> tokens;
+  std::shared_lock lock(registry.mutex);
+  for (const auto& [id, entry] : registry.entries)
+    if (origin_is_listed(entry.origins, origin) && entry.token.status == "ready" &&
+        has_quota(entry.token, signature_count))
+      tokens.push_back(entry.token);
+  return tokens;
+}
+
+Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,
+                                             const std::string& token_id) {
+  prune_expired_remote_tokens(registry);
+  std::shared_lock lock(registry.mutex);
+  const auto found = registry.entries.find(token_id);
+  if (found == registry.entries.end())
+    return failure("remote_token_not_found", "token từ xa không còn khả dụng");
+
+  const RemoteTokenEntry& entry = found->second;
+  if (!origin_is_listed(entry.origins, origin))
+    return failure("remote_origin_denied", "origin không nằm trong grant của token từ xa");
+  if (entry.token.status == "reconnecting")
+    return failure("remote_reconnecting", "token từ xa đang kết nối lại; hãy thử lại sau");
+  if (entry.token.status != "ready" || has_ended(entry.token, registry.clock()))
+    return failure("remote_grant_expired", "phiên token từ xa đã hết hạn hoặc token không còn sẵn sàng");
+  if (!has_quota(entry.token, 1))
+    return failure("remote_quota_exhausted", "token từ xa không còn đủ lượt ký");
+  if (!entry.session) return std::unexpected(remote_disconnected_error());
+  return RemoteGrant{entry.session, entry.holder_token_id};
+}
+
+Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
+                                                   RemoteDigestRequest request) {
+  auto grant = check_remote_token_grant(registry, request.origin, token_id);
+  if (!grant) co_return std::unexpected(std::move(grant.error()));
+  request.holder_token_id = std::move(grant->holder_token_id);
+  co_return co_await grant->session->sign_digest(std::move(request));
+}
+
+Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
+                                                  RemotePdfRequest request) {
+  auto grant = check_remote_token_grant(registry, request.origin, token_id);
+  if (!grant) co_return std::unexpected(std::move(grant.error()));
+  request.holder_token_id = std::move(grant->holder_token_id);
+  co_return co_await grant->session->sign_pdf(std::move(request));
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,151 @@
+#include "signing/request_steps.hpp"
+
+#include "signing/pin_cache.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+Result<> move_to_signing(const SigningCall& call, const StoredRequest& request) {
+  auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::signing);
+  if (!updated) return std::unexpected(store_error_to_service_error(std::move(updated.error())));
+  return {};
+}
+
+// Records that the person refused; gives what the caller is told.
+ServiceError reject(const SigningCall& call, StoredRequest& request) {
+  auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::rejected);
+  if (!updated) return store_error_to_service_error(std::move(updated.error()));
+  report_request_rejected(request.guard);
+  return service_error("signing_rejected", std::string(call.texts.rejection));
+}
+
+bool has_pin(const ConfirmationAnswer& answer) {
+  return answer.approved && answer.pin && !answer.pin->empty();
+}
+
+}  // namespace
+
+void StageTimer::end(std::string_view outcome) const {
+  if (report_) report_(name_, outcome, std::chrono::steady_clock::now() - started_);
+}
+
+Result<> check_identifier(const SigningCall& call) {
+  auto earlier = call.service->store->find_request_by_client_id(call.origin, call.client_request_id);
+  if (!earlier) return std::unexpected(store_error_to_service_error(std::move(earlier.error())));
+  if (*earlier && (*earlier)->digest_sha256 != call.bound_value)
+    return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
+  return {};
+}
+
+Task<Result<ChosenToken>> choose_token(const SigningCall& call) {
+  TokenChoiceRequest choice{.origin = call.origin,
+                            .preferred_token_id = call.preferred_token_id.value_or(""),
+                            .title = std::string(call.texts.token_choice_title),
+                            .signature_count = call.item_count};
+  const StageTimer stage(call.report_stage, "pre_sign_token_rescan");
+  auto token = co_await select_token(*call.service, std::move(choice), *call.cancellation);
+  stage.end(token ? "ok" : "error");
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  if (token->remote && !call.texts.shared_token_refusal.empty())
+    co_return failure("sha1_remote_unsupported", std::string(call.texts.shared_token_refusal));
+  co_return ChosenToken{std::move(*token), call.service->tokens.token_epoch};
+}
+
+Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, std::string request_id) {
+  const TokenCertificateEntry& entry = token.entry;
+  auto scope = missing_permissions(*call.service->store, call.origin, entry.token_id);
+  if (!scope) return std::unexpected(std::move(scope.error()));
+
+  auto stored = call.service->store->insert_signing_request({.id = request_id,
+                                                             .client_request_id = call.client_request_id,
+                                                             .origin = call.origin,
+                                                             .token_id = entry.token_id,
+                                                             .digest_sha256 = call.bound_value,
+                                                             .description = call.description});
+  if (!stored) return std::unexpected(store_error_to_service_error(std::move(stored.error())));
+
+  auto guard = start_request_telemetry(call.service->store, {.request_id = std::move(request_id),
+                                                             .operation = std::string(call.texts.operation),
+                                                             .token_type = token_type_label(entry),
+                                                             .origin = call.origin,
+                                                             .item_count = call.item_count});
+  return StoredRequest{std::move(guard), std::move(token), *scope};
+}
+
+ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& request,
+                                  std::optional<std::string> description) {
+  const TokenCertificateEntry& token = request.token.entry;
+  return site_profile_for_origin(call.service->site_profiles, call.origin)
+      ->digest_prompt({.origin = call.origin,
+                       .client_request_id = call.client_request_id,
+                       .token_id = token.token_id,
+                       .token_label = token.display_name,
+                       .company_name = token.company_name,
+                       .digest_text = call.bound_value,
+                       .description = std::move(description)});
+}
+
+Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
+                                       ConfirmationKind kind) {
+  const TokenCertificateEntry& token = request.token.entry;
+  ConfirmationRequest question{
+      .id = request.id(),
+      .title = std::move(prompt.title),
+      .website = call.origin,
+      .token_label = token.display_name,
+      .technical_details = call.bound_value,
+      .content = join_description_and_notes(std::move(prompt.body), approval_scope_notes(request.scope)),
+      .pin_required = true,
+      .kind = kind};
+  const StageTimer stage(call.report_stage, "wait_for_pin_confirmation");
+  auto answer = co_await await_local_confirmation(std::move(question), *call.service, *call.cancellation);
+  stage.end(!answer ? "error" : has_pin(*answer) ? "approved" : "rejected");
+  if (!answer) co_return fail_request(request.guard, std::move(answer.error()));
+
+  if (auto connected = check_connected(call, request); !connected)
+    co_return std::unexpected(std::move(connected.error()));
+  const auto timestamp = answer->timestamp;
+  auto pin = take_confirmation_pin(std::move(*answer));
+  if (!pin) co_return std::unexpected(reject(call, request));
+
+  auto granted = call.service->store->grant_token_to_website(
+      call.origin, token.token_id, request.scope.pair_website, request.scope.allow_token);
+  if (!granted) co_return std::unexpected(std::move(granted.error()));
+  if (auto moved = move_to_signing(call, request); !moved)
+    co_return std::unexpected(std::move(moved.error()));
+  if (auto connected = check_connected(call, request); !connected)
+    co_return std::unexpected(std::move(connected.error()));
+  co_return Approval{std::move(*pin), timestamp};
+}
+
+Result<> begin_remote_signing(const SigningCall& call, StoredRequest& request) {
+  if (auto moved = move_to_signing(call, request); !moved) return moved;
+  if (!call.service->remote_tokens)
+    return failure("remote_unavailable", "dịch vụ token từ xa chưa hoạt động");
+  return {};
+}
+
+Result<> check_connected(const SigningCall& call, StoredRequest& request) {
+  if (!call.cancellation->fired()) return {};
+  return fail_request(request.guard, website_disconnected_error());
+}
+
+ServiceError certificate_changed_error(const SigningCall& call) {
+  return service_error("certificate_mismatch", std::string(call.texts.certificate_change));
+}
+
+Result<> record_success(const SigningCall& call, StoredRequest& request, const CertificateIdentity& signer,
+                        std::string result_json, SecretText pin) {
+  const TokenCertificateEntry& token = request.token.entry;
+  if (!token.remote && signer.sha256_fingerprint != token.certificate_fingerprint)
+    return fail_request(request.guard, certificate_changed_error(call));
+
+  auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::succeeded,
+                                                           std::move(result_json));
+  if (!updated) return std::unexpected(store_error_to_service_error(std::move(updated.error())));
+  if (!token.remote) cache_pin_after_signing(*call.service, token, request.token.epoch, std::move(pin));
+  report_request_succeeded(request.guard);
+  return {};
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,440 @@
+#include "signing/store.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "foundation/json.hpp"
+#include "signing/sqlite.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::int64_t SCHEMA_VERSION = 2;
+constexpr auto PKCS11_COMPLETION_LIMIT = std::chrono::seconds(600);
+
+struct StateName {
+  SigningRequestState state;
+  std::string_view name;
+  bool terminal;
+};
+
+constexpr StateName STATE_NAMES[] = {
+    {SigningRequestState::pending_website_pairing, "pending_website_pairing", false},
+    {SigningRequestState::pending_token_permission, "pending_token_permission", false},
+    {SigningRequestState::pending_confirmation, "pending_confirmation", false},
+    {SigningRequestState::signing, "signing", false},
+    {SigningRequestState::succeeded, "succeeded", true},
+    {SigningRequestState::rejected, "rejected", true},
+    {SigningRequestState::failed, "failed", true},
+};
+
+constexpr char PERMISSION_TABLES[] = R"(
+CREATE TABLE website_permissions (
+  origin TEXT PRIMARY KEY NOT NULL,
+  enabled INTEGER NOT NULL CHECK (enabled IN (0, 1)),
+  paired_at TEXT NOT NULL
+);
+CREATE TABLE token_website_permissions (
+  token_id TEXT NOT NULL,
+  origin TEXT NOT NULL REFERENCES website_permissions(origin) ON DELETE CASCADE,
+  enabled INTEGER NOT NULL CHECK (enabled IN (0, 1)),
+  created_at TEXT NOT NULL,
+  PRIMARY KEY (token_id, origin)
+);
+CREATE TABLE audit_log (
+  sequence INTEGER PRIMARY KEY AUTOINCREMENT,
+  event TEXT NOT NULL,
+  subject TEXT NOT NULL,
+  details_json TEXT NOT NULL,
+  created_at TEXT NOT NULL
+);
+)";
+
+constexpr char REQUEST_TABLE[] = R"(
+CREATE TABLE signing_requests_v2 (
+  id TEXT PRIMARY KEY NOT NULL,
+  client_request_id TEXT NOT NULL,
+  origin TEXT NOT NULL,
+  token_id TEXT NOT NULL,
+  digest_sha256 TEXT NOT NULL,
+  description TEXT,
+  state TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  resolved_at TEXT,
+  result_json TEXT,
+  error_code TEXT
+);
+)";
+
+#define REQUEST_COLUMNS                                                                                   \
+  "id, client_request_id, origin, token_id, digest_sha256, description, state, created_at, resolved_at, " \
+  "result_json, error_code"
+
+constexpr char TAKE_OVER_REQUESTS[] =
+    "INSERT INTO signing_requests_v2 (" REQUEST_COLUMNS ") SELECT " REQUEST_COLUMNS
+    " FROM signing_requests ORDER BY rowid; DROP TABLE signing_requests;";
+
+constexpr char FINISH_REQUEST_TABLE[] = R"(
+ALTER TABLE signing_requests_v2 RENAME TO signing_requests;
+CREATE INDEX signing_requests_created_at ON signing_requests (created_at DESC);
+CREATE INDEX signing_requests_client_request_latest
+  ON signing_requests (origin, client_request_id, created_at DESC);
+PRAGMA user_version = 2;
+)";
+
+bool is_terminal(SigningRequestState state) {
+  return std::ranges::find(STATE_NAMES, state, &StateName::state)->terminal;
+}
+
+SigningRequestState read_state(Database& database, Database::Row& row, int column) {
+  const std::string text = row.text(column);
+  const auto found = std::ranges::find(STATE_NAMES, text, &StateName::name);
+  if (found != std::end(STATE_NAMES)) return found->state;
+  database.fail({StoreError::Kind::unknown_state,
+                 fmt::format("database contains an unknown signing request state: {}", text)});
+  return SigningRequestState::failed;
+}
+
+SigningRequestRecord read_request(Database& database, Database::Row& row) {
+  return {.id = row.text(0),
+          .client_request_id = row.text(1),
+          .origin = row.text(2),
+          .token_id = row.text(3),
+          .digest_sha256 = row.text(4),
+          .description = row.optional_text(5),
+          .state = read_state(database, row, 6),
+          .created_at = row.text(7),
+          .resolved_at = row.optional_text(8),
+          .result_json = row.optional_text(9),
+          .error_code = row.optional_text(10)};
+}
+
+StoreError directory_error(const std::error_code& reason) {
+  return {StoreError::Kind::state_directory,
+          fmt::format("could not prepare the state directory: {}", reason.message())};
+}
+
+std::int64_t schema_version(Database& database) {
+  std::int64_t version = 0;
+  database.select("PRAGMA user_version", {}, [&](Database::Row& row) { version = row.number(0); });
+  if (version < 0 || version > SCHEMA_VERSION)
+    database.fail({StoreError::Kind::schema_too_new,
+                   fmt::format("database schema version {} is newer than supported version {}", version,
+                               SCHEMA_VERSION)});
+  return version;
+}
+
+void migrate(Database& database) {
+  if (schema_version(database) == SCHEMA_VERSION) return;
+  database.run("BEGIN IMMEDIATE");
+  const std::int64_t version = schema_version(database);  // another process may have been quicker
+  if (version == 0) database.execute(PERMISSION_TABLES);
+  if (version < SCHEMA_VERSION) database.execute(REQUEST_TABLE);
+  if (version == 1) database.execute(TAKE_OVER_REQUESTS);
+  if (version < SCHEMA_VERSION) database.execute(FINISH_REQUEST_TABLE);
+  database.run("COMMIT");
+  if (database.failed()) database.rollback();
+}
+
+StoreResult<> make_directory_for(const std::filesystem::path& path) {
+  std::error_code reason;
+  if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), reason);
+  if (reason) return std::unexpected(directory_error(reason));
+  return {};
+}
+
+// SQLite gives the files that it puts beside a database the database's own mode, so that must be right before
+// they exist. Where the file cannot be made, opening it says why.
+void create_private_file(const std::filesystem::path& path) {
+  const int file = ::open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
+  if (file >= 0) ::close(file);
+}
+
+StoreResult<> make_private(const std::filesystem::path& path) {
+  using std::filesystem::perms;
+  for (const char* suffix : {"", "-wal", "-shm"}) {
+    std::error_code reason;
+    std::filesystem::permissions(path.string() + suffix, perms::owner_read | perms::owner_write, reason);
+    if (reason && (*suffix == '\0' || reason != std::errc::no_such_file_or_directory))
+      return std::unexpected(directory_error(reason));
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string_view signing_request_state_text(SigningRequestState state) {
+  return std::ranges::find(STATE_NAMES, state, &StateName::state)->name;
+}
+
+ServiceError store_error_to_service_error(StoreError error) {
+  return service_error("internal_error", "local signer state error: " + error.text);
+}
+
+struct SignerStore::State {
+  std::mutex mutex;
+  std::unique_ptr<Database> database;
+  WallClock clock;
+  bool poisoned = false;  // an exception left an operation half-way
+};
+
+// One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
+class SignerStore::Operation {
+ public:
+  enum Access { reads, changes };
+
+  Operation(State& state, Access access)
+      : state_(state), lock_(state.mutex), access_(access), exceptions_(std::uncaught_exceptions()) {
+    if (state_.poisoned)
+      database().fail({StoreError::Kind::poisoned, "signer store mutex is poisoned"});
+    else if (access_ == changes)
+      database().run("BEGIN IMMEDIATE");
+  }
+  Operation(const Operation&) = delete;
+  Operation& operator=(const Operation&) = delete;
+
+  ~Operation() {
+    if (std::uncaught_exceptions() > exceptions_) state_.poisoned = true;
+    if (!finished_) end();
+  }
+
+  Database& database() { return *state_.database; }
+  std::string now() const { return rfc3339(state_.clock(), 3); }
+
+  void audit(std::string_view event, std::string_view subject, JsonObject details) {
+    database().run("INSERT INTO audit_log (event, subject, details_json, created_at) VALUES (?1, ?2, ?3, ?4)",
+                   {event, subject, write_json(std::move(details)), now()});
+  }
+
+  StoreResult<> finish() {
+    if (access_ == changes) database().run("COMMIT");
+    finished_ = true;
+    auto failure = end();
+    if (failure) return std::unexpected(std::move(*failure));
+    return {};
+  }
+
+  template <class Value>
+  StoreResult<Value> finish(Value value) {
+    auto finished = finish();
+    if (!finished) return std::unexpected(std::move(finished.error()));
+    return value;
+  }
+
+ private:
+  std::optional<StoreError> end() {
+    if (access_ == changes) database().rollback();
+    return database().take_failure();
+  }
+
+  State& state_;
+  std::lock_guard<std::mutex> lock_;
+  Access access_;
+  int exceptions_;
+  bool finished_ = false;
+};
+
+SignerStore::SignerStore(std::unique_ptr<State> state) : state_(std::move(state)) {}
+SignerStore::~SignerStore() = default;
+
+StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::path& path,
+                                                            WallClock clock) {
+  const bool in_memory = path == ":memory:";
+  if (!in_memory) {
+    if (auto made = make_directory_for(path); !made) return std::unexpected(std::move(made.error()));
+    create_private_file(path);
+  }
+
+  auto opened = Database::open(path.string());
+  if (!opened) return std::unexpected(std::move(opened.error()));
+  Database& database = **opened;
+  database.execute("PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA trusted_schema = OFF;");
+
+  // A database of a newer program is refused before anything in it changes.
+  schema_version(database);
+  if (auto failure = database.take_failure()) return std::unexpected(std::move(*failure));
+
+  if (!in_memory) {
+    database.execute("PRAGMA journal_mode = WAL");
+    if (auto failure = database.take_failure()) return std::unexpected(std::move(*failure));
+    if (auto made = make_private(path); !made) return std::unexpected(std::move(made.error()));
+  }
+
+  migrate(database);
+  if (auto failure = database.take_failure()) return std::unexpected(std::move(*failure));
+
+  auto state = std::make_unique<State>();
+  state->database = std::move(*opened);
+  state->clock = std::move(clock);
+  std::shared_ptr<SignerStore> store(new SignerStore(std::move(state)));
+  if (auto reconciled = store->reconcile_pkcs11_requests(); !reconciled)
+    return std::unexpected(std::move(reconciled.error()));
+  return store;
+}
+
+StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request(const std::string& id) {
+  Operation operation(*state_, Operation::reads);
+  std::optional<SigningRequestRecord> found;
+  operation.database().select("SELECT " REQUEST_COLUMNS " FROM signing_requests WHERE id = ?1", {id},
+                              [&](auto& row) { found = read_request(operation.database(), row); });
+  return operation.finish(std::move(found));
+}
+
+StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_id(
+    const std::string& origin, const std::string& client_request_id) {
+  Operation operation(*state_, Operation::reads);
+  std::optional<SigningRequestRecord> found;
+  operation.database().select("SELECT " REQUEST_COLUMNS
+                              " FROM signing_requests WHERE origin = ?1 AND client_request_id = ?2"
+                              " ORDER BY created_at DESC, rowid DESC LIMIT 1",
+                              {origin, client_request_id},
+                              [&](auto& row) { found = read_request(operation.database(), row); });
+  return operation.finish(std::move(found));
+}
+
+StoreResult<bool> SignerStore::website_is_paired(const std::string& origin) {
+  Operation operation(*state_, Operation::reads);
+  bool paired = false;
+  operation.database().select("SELECT enabled FROM website_permissions WHERE origin = ?1", {origin},
+                              [&](auto& row) { paired = row.number(0) != 0; });
+  return operation.finish(paired);
+}
+
+StoreResult<bool> SignerStore::token_is_allowed_for_website(const std::string& origin,
+                                                            const std::string& token_id) {
+  Operation operation(*state_, Operation::reads);
+  bool allowed = false;
+  operation.database().select(
+      "SELECT enabled FROM token_website_permissions WHERE origin = ?1 AND token_id = ?2", {origin, token_id},
+      [&](auto& row) { allowed = row.number(0) != 0; });
+  return operation.finish(allowed);
+}
+
+StoreResult<SigningRequestRecord> SignerStore::insert_signing_request(const NewSigningRequest& request) {
+  Operation operation(*state_, Operation::changes);
+  SigningRequestRecord record{.id = request.id,
+                              .client_request_id = request.client_request_id,
+                              .origin = request.origin,
+                              .token_id = request.token_id,
+                              .digest_sha256 = request.digest_sha256,
+                              .description = request.description,
+                              .state = request.state,
+                              .created_at = operation.now()};
+  operation.database().run(
+      "INSERT INTO signing_requests (" REQUEST_COLUMNS
+      ") VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, NULL, NULL, NULL)",
+      {record.id, record.client_request_id, record.origin, record.token_id, record.digest_sha256,
+       sql_value(record.description), signing_request_state_text(record.state), record.created_at});
+  operation.audit(
+      "signing_request.created", record.id,
+      {{"digestSha256", record.digest_sha256}, {"origin", record.origin}, {"tokenId", record.token_id}});
+  return operation.finish(std::move(record));
+}
+
+StoreResult<> SignerStore::update_request_state(const std::string& id, SigningRequestState state,
+                                                std::optional<std::string> result_json,
+                                                std::optional<std::string> error_code) {
+  Operation operation(*state_, Operation::changes);
+  const std::optional<std::string> resolved_at =
+      is_terminal(state) ? std::optional(operation.now()) : std::nullopt;
+  operation.database().run(
+      "UPDATE signing_requests SET state = ?2, resolved_at = ?3, result_json = COALESCE(?4, result_json),"
+      " error_code = COALESCE(?5, error_code) WHERE id = ?1",
+      {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json), sql_value(error_code)});
+  operation.audit("signing_request.state_changed", id,
+                  {{"errorCode", error_code}, {"state", signing_request_state_text(state)}});
+  return operation.finish();
+}
+
+StoreResult<bool> SignerStore::cancel_pending_request(const std::string& id) {
+  Operation operation(*state_, Operation::changes);
+  const int changed = operation.database().run(
+      "UPDATE signing_requests SET state = 'rejected', resolved_at = ?2, error_code = 'cancelled_by_operator'"
+      " WHERE id = ?1 AND state = 'pending_confirmation'",
+      {id, operation.now()});
+  if (changed > 0)
+    operation.audit("signing_request.state_changed", id,
+                    {{"errorCode", "cancelled_by_operator"}, {"state", "rejected"}});
+  return operation.finish(changed > 0);
+}
+
+StoreResult<bool> SignerStore::fail_unfinished_request(const std::string& id, const std::string& error_code) {
+  Operation operation(*state_, Operation::changes);
+  const int changed = operation.database().run(
+      "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1 AND "
+      "state"
+      " IN ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation', 'signing')",
+      {id, operation.now(), error_code});
+  if (changed > 0)
+    operation.audit("signing_request.state_changed", id,
+                    {{"errorCode", error_code}, {"source", "request_drop_guard"}, {"state", "failed"}});
+  return operation.finish(changed > 0);
+}
+
+StoreResult<> SignerStore::record_website_pairing(const std::string& origin) {
+  Operation operation(*state_, Operation::changes);
+  operation.database().run(
+      "INSERT INTO website_permissions (origin, enabled, paired_at) VALUES (?1, 1, ?2)"
+      " ON CONFLICT(origin) DO UPDATE SET enabled = 1, paired_at = excluded.paired_at",
+      {origin, operation.now()});
+  operation.audit("website.paired", origin, {});
+  return operation.finish();
+}
+
+Result<> SignerStore::grant_token_to_website(const std::string& origin, const std::string& token_id,
+                                             bool pair_website, bool allow_token) {
+  if (pair_website) {
+    auto paired = record_website_pairing(origin);
+    if (!paired) return std::unexpected(store_error_to_service_error(std::move(paired.error())));
+  }
+  if (!allow_token) return {};
+
+  Operation operation(*state_, Operation::changes);
+  operation.database().run(
+      "INSERT INTO token_website_permissions (token_id, origin, enabled, created_at) VALUES (?1, ?2, 1, ?3)"
+      " ON CONFLICT(token_id, origin) DO UPDATE SET enabled = 1",
+      {token_id, origin, operation.now()});
+  operation.audit("website.token_allowed", token_id, {{"origin", origin}});
+  auto allowed = operation.finish();
+  if (!allowed) return std::unexpected(store_error_to_service_error(std::move(allowed.error())));
+  return {};
+}
+
+StoreResult<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int count) {
+  Operation operation(*state_, Operation::reads);
+  std::vector<SigningRequestRecord> requests;
+  operation.database().select(
+      "SELECT " REQUEST_COLUMNS " FROM signing_requests ORDER BY created_at DESC, rowid DESC LIMIT ?1",
+      {count}, [&](auto& row) { requests.push_back(read_request(operation.database(), row)); });
+  return operation.finish(std::move(requests));
+}
+
+StoreResult<int> SignerStore::reconcile_pkcs11_requests() {
+  const std::string cutoff = rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3);
+  Operation operation(*state_, Operation::changes);
+  std::vector<std::string> unfinished;
+  operation.database().select(
+      "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
+      " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
+      {cutoff}, [&](auto& row) { unfinished.push_back(row.text(0)); });
+
+  const std::string resolved_at = operation.now();
+  int failed = 0;
+  for (const std::string& id : unfinished) {
+    failed += operation.database().run(
+        "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = "
+        "'completion_unconfirmed'"
+        " WHERE id = ?1 AND state IN ('pending_confirmation', 'signing')",
+        {id, resolved_at});
+    operation.audit(
+        "signing_request.state_changed", id,
+        {{"errorCode", "completion_unconfirmed"}, {"source", "pkcs11_reconciliation"}, {"state", "failed"}});
+  }
+  return operation.finish(failed);
+}
+
+}  // namespace vezuz_izev

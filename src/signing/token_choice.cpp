@@ -1,0 +1,138 @@
+#include "signing/token_choice.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+std::vector<TokenCertificateEntry> with_shared_tokens(std::vector<TokenCertificateEntry> tokens,
+                                                      SigningService& service) {
+  if (service.remote_tokens) {
+    auto shared = snapshot_remote_tokens(*service.remote_tokens);
+    std::ranges::move(shared, std::back_inserter(tokens));
+  }
+  sort_token_entries(tokens);
+  return tokens;
+}
+
+std::uint64_t current_generation(const TokenRegistry& registry) {
+  std::shared_lock lock(registry.mutex);
+  return registry.generation;
+}
+
+std::string describe_validity(const std::optional<std::string>& not_after, UtcTime now) {
+  const auto end = not_after ? parse_rfc3339(*not_after) : std::nullopt;
+  if (!end) return "không đọc được hạn";
+  const std::string date = format_utc(*end, "%Y-%m-%d");
+  if (now >= *end) return fmt::format("đã hết hạn {}", date);
+  return fmt::format("{} (còn {} ngày)", date,
+                     std::chrono::duration_cast<std::chrono::days>(*end - now).count());
+}
+
+}  // namespace
+
+Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service) {
+  auto known = snapshot_local_tokens(service.tokens.token_registry);
+  if (known.empty()) co_return co_await refresh_token_list(service);
+  co_return with_shared_tokens(std::move(known), service);
+}
+
+Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service) {
+  // A token that comes or goes while the certificates are read makes the reading worthless.
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    const std::uint64_t generation = current_generation(service.tokens.token_registry);
+    auto tokens = co_await service.backend->list_tokens();
+    if (!tokens) co_return std::unexpected(std::move(tokens.error()));
+    if (diff_token_inventory(service.tokens, generation, *tokens))
+      co_return with_shared_tokens(std::move(*tokens), service);
+  }
+  co_return failure("token_state_changed", "USB token state changed while its certificates were being read");
+}
+
+void sort_token_entries(std::vector<TokenCertificateEntry>& entries) {
+  std::ranges::stable_sort(entries, {}, [](const TokenCertificateEntry& entry) {
+    return std::tuple(entry.remote, lower_case(entry.display_name), entry.token_id);
+  });
+}
+
+bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
+                       const TokenCertificateEntry& entry) {
+  if (entry.status != "ready") return false;
+  if (entry.quota_remaining && *entry.quota_remaining < signature_count) return false;
+  if (!entry.remote) return true;
+  if (!service.remote_tokens) return false;
+  const auto granted = remote_tokens_for_origin(*service.remote_tokens, origin, signature_count);
+  return std::ranges::find(granted, entry.token_id, &TokenCertificateEntry::token_id) != granted.end();
+}
+
+std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now) {
+  const std::string tax_code = entry.tax_code ? fmt::format(" · MST {}", *entry.tax_code) : "";
+  const std::string quota =
+      entry.quota_remaining ? fmt::format("còn {} lượt", *entry.quota_remaining) : "không giới hạn";
+  return fmt::format("[{}] Công ty: {}{} · CA: {} · S/N {} · Hạn: {} · {}", entry.remote ? "remote" : "local",
+                     entry.company_name, tax_code, entry.provider, entry.certificate_serial,
+                     describe_validity(entry.certificate_not_after, now), quota);
+}
+
+std::vector<ConfirmationChoice> token_choice_items(const std::vector<TokenCertificateEntry>& entries,
+                                                   UtcTime now) {
+  std::vector<ConfirmationChoice> items;
+  for (const TokenCertificateEntry& entry : entries)
+    items.push_back({entry.token_id, describe_token_entry(entry, now)});
+  return items;
+}
+
+std::optional<TokenCertificateEntry> find_certificate_entry(std::vector<TokenCertificateEntry> entries,
+                                                            std::string_view token_id) {
+  const auto found = std::ranges::find(entries, token_id, &TokenCertificateEntry::token_id);
+  if (found == entries.end()) return std::nullopt;
+  return std::move(*found);
+}
+
+Task<Result<TokenCertificateEntry>> select_token(SigningService& service, TokenChoiceRequest request,
+                                                 CancellationSignal& cancellation) {
+  if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+  auto tokens = co_await list_available_tokens(service);
+  if (!tokens) co_return std::unexpected(std::move(tokens.error()));
+
+  const auto eligible = [&](const TokenCertificateEntry& entry) {
+    return token_is_eligible(service, request.origin, request.signature_count, entry);
+  };
+  if (!request.preferred_token_id.empty()) {
+    auto preferred = find_certificate_entry(std::move(*tokens), request.preferred_token_id);
+    if (!preferred) co_return failure("token_not_found", "USB token không còn tồn tại hoặc đã bị rút");
+    if (!eligible(*preferred))
+      co_return failure("no_eligible_token", "không có token đủ quyền hoặc quota cho origin này");
+    co_return std::move(*preferred);
+  }
+
+  std::erase_if(*tokens, [&](const TokenCertificateEntry& entry) { return !eligible(entry); });
+  if (tokens->empty())
+    co_return failure("no_eligible_token", "không có token nào đủ quyền hoặc quota cho origin này");
+  if (tokens->size() == 1) co_return std::move(tokens->front());
+
+  ConfirmationRequest question{
+      .id = new_uuid(),
+      .title = std::move(request.title),
+      .choices = token_choice_items(*tokens, service.clock()),
+      .website = request.origin,
+      .content = "Chọn một token cục bộ hoặc token từ xa còn quyền ký cho origin này."};
+  auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
+  if (!answer) co_return std::unexpected(std::move(answer.error()));
+  if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+  if (!answer->approved) co_return failure("signing_rejected", "local operator rejected token selection");
+  if (!answer->selected_id) co_return failure("token_selection_required", "cần chọn một token để ký");
+
+  // The person took their time: a share may have ended since.
+  auto chosen = find_certificate_entry(std::move(*tokens), *answer->selected_id);
+  if (!chosen || !eligible(*chosen))
+    co_return failure("no_eligible_token", "token đã chọn không còn đủ quyền hoặc quota");
+  co_return std::move(*chosen);
+}
+
+}  // namespace vezuz_izev

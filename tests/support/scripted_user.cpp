@@ -1,0 +1,103 @@
+#include "tests/support/scripted_user.hpp"
+
+namespace vezuz_izev::testing {
+
+ConfirmationAnswer approval(std::string_view pin) {
+  ConfirmationAnswer answer{.approved = true};
+  if (!pin.empty()) answer.pin = SecretText::copy_of(pin);
+  return answer;
+}
+
+ConfirmationAnswer choice_of(std::string id) {
+  return {.selected_id = std::move(id), .approved = true};
+}
+
+ConfirmationAnswer refusal() {
+  return {};
+}
+
+ScriptedUser::ScriptedUser(std::string pin)
+    : script_([pin = std::move(pin)](const ConfirmationRequest& request) {
+        auto answer = approval(request.pin_required ? pin : "");
+        if (!request.choices.empty()) answer.selected_id = request.choices.front().id;
+        return std::optional(std::move(answer));
+      }) {}
+
+void ScriptedUser::follow(Script script) {
+  std::lock_guard lock(mutex_);
+  script_ = std::move(script);
+}
+
+void ScriptedUser::answer(const std::string& id, ConfirmationAnswer answer) {
+  OneShot<ConfirmationAnswer>::Sender reply;
+  {
+    std::lock_guard lock(mutex_);
+    if (auto dialog = open_.extract(id)) reply = std::move(dialog.mapped());
+  }
+  reply.send(std::move(answer));
+}
+
+void ScriptedUser::close_window() {
+  std::map<std::string, OneShot<ConfirmationAnswer>::Sender> closing;
+  std::lock_guard lock(mutex_);
+  closed_ = true;
+  closing.swap(open_);
+}
+
+bool ScriptedUser::wait_for_dialogs(std::size_t count) const {
+  std::unique_lock lock(mutex_);
+  return asked_.wait_for(lock, std::chrono::seconds(10), [&] { return dialogs_.size() >= count; });
+}
+
+std::vector<ConfirmationRequest> ScriptedUser::dialogs() const {
+  std::lock_guard lock(mutex_);
+  return dialogs_;
+}
+
+std::size_t ScriptedUser::open_dialogs() const {
+  std::lock_guard lock(mutex_);
+  return open_.size();
+}
+
+std::vector<std::string> ScriptedUser::dismissed() const {
+  std::lock_guard lock(mutex_);
+  return dismissed_;
+}
+
+std::vector<std::string> ScriptedUser::errors() const {
+  std::lock_guard lock(mutex_);
+  return errors_;
+}
+
+OneShot<ConfirmationAnswer>::Receiver ScriptedUser::request_confirmation(ConfirmationRequest request) {
+  auto [sender, receiver] = OneShot<ConfirmationAnswer>::make();
+  Script script;
+  {
+    std::lock_guard lock(mutex_);
+    dialogs_.push_back(request);
+    if (closed_) return std::move(receiver);
+    script = script_;
+  }
+  auto answer = script(request);
+  if (answer)
+    sender.send(std::move(*answer));
+  else {
+    std::lock_guard lock(mutex_);
+    open_.emplace(request.id, std::move(sender));
+  }
+  asked_.notify_all();
+  return std::move(receiver);
+}
+
+void ScriptedUser::dismiss_confirmation(const std::string& id) {
+  std::lock_guard lock(mutex_);
+  dismissed_.push_back(id);
+  open_.erase(id);
+}
+
+void ScriptedUser::notify_error(std::string text) {
+  std::lock_guard lock(mutex_);
+  errors_.push_back(std::move(text));
+}
+
+}  // namespace vezuz_izev::testing

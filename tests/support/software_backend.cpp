@@ -1,0 +1,131 @@
+#include "tests/support/software_backend.hpp"
+
+#include "drivers/token_inventory.hpp"
+#include "foundation/encoding.hpp"
+
+namespace vezuz_izev::testing {
+namespace {
+
+template <class Digest>
+std::vector<Bytes> as_byte_lists(const std::vector<Digest>& digests) {
+  std::vector<Bytes> lists;
+  for (const Digest& digest : digests) lists.emplace_back(digest.begin(), digest.end());
+  return lists;
+}
+
+Result<TokenSignature> only_one(Result<std::vector<TokenSignature>> signatures) {
+  if (!signatures) return std::unexpected(signatures.error());
+  return std::move(signatures->front());
+}
+
+TokenSignature make_signature(const Identity& identity, DigestKind kind, ByteView digest) {
+  const Certificate& certificate = identity.certificate;
+  return {.signature = identity.sign(kind, digest),
+          .signer_subject = certificate.subject(),
+          .signer_serial = certificate.serial(),
+          .signer_fingerprint = certificate.sha256_fingerprint(),
+          .algorithm = kind == DigestKind::sha1 ? "RSASSA-PKCS1-v1_5/SHA-1" : "RSASSA-PKCS1-v1_5/SHA-256"};
+}
+
+}  // namespace
+
+TokenCertificateEntry SoftwareBackend::plug_in(const Identity& identity, std::string_view token_name) {
+  const Certificate& certificate = identity.certificate;
+  const std::string company = certificate.subject_common_name().value_or("");
+  const std::string issuer = certificate.issuer_common_name().value_or("");
+  TokenCertificateEntry entry{.token_id = "software:" + hex_lower(sha256(as_bytes(token_name))),
+                              .provider = issuer,
+                              .company_name = company,
+                              .display_name = issuer + " · " + company,
+                              .tax_code = extract_tax_code(certificate.subject()),
+                              .certificate_subject = certificate.subject(),
+                              .certificate_serial = certificate.serial(),
+                              .certificate_fingerprint = certificate.sha256_fingerprint(),
+                              .certificate_not_after = rfc3339(certificate.not_after().value(), 0),
+                              .certificate_der = certificate.der(),
+                              .status = "ready"};
+  std::lock_guard lock(mutex_);
+  tokens_.insert_or_assign(entry.token_id, Token{identity, entry});
+  return entry;
+}
+
+Task<Result<std::vector<TokenCertificateEntry>>> SoftwareBackend::list_tokens() {
+  std::vector<TokenCertificateEntry> entries;
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, token] : tokens_) entries.push_back(token.entry);
+  co_return entries;
+}
+
+Task<Result<TokenSignature>> SoftwareBackend::sign_sha256_digest(std::string token_id, Sha256 digest,
+                                                                 SecretText pin) {
+  co_return only_one(
+      co_await sign_sha256_digests(std::move(token_id), std::vector(1, digest), std::move(pin)));
+}
+
+Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign_sha256_digests(std::string token_id,
+                                                                               std::vector<Sha256> digests,
+                                                                               SecretText pin) {
+  return sign(std::move(token_id), DigestKind::sha256, as_byte_lists(digests), std::move(pin));
+}
+
+Task<Result<TokenSignature>> SoftwareBackend::sign_sha1_digest(std::string token_id, Sha1 digest,
+                                                               SecretText pin) {
+  co_return only_one(co_await sign_sha1_digests(std::move(token_id), std::vector(1, digest), std::move(pin)));
+}
+
+Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign_sha1_digests(std::string token_id,
+                                                                             std::vector<Sha1> digests,
+                                                                             SecretText pin) {
+  return sign(std::move(token_id), DigestKind::sha1, as_byte_lists(digests), std::move(pin));
+}
+
+Task<Result<>> SoftwareBackend::verify_pin(std::string token_id, SecretText pin) {
+  const auto token = open(token_id, pin);
+  if (!token) co_return std::unexpected(token.error());
+  co_return Result<>{};
+}
+
+Task<Result<>> SoftwareBackend::prepare_pdf(std::string, std::string, Bytes) {
+  if (preparation_failure) co_return std::unexpected(*preparation_failure);
+  co_return Result<>{};
+}
+
+Task<Result<SignedPdf>> SoftwareBackend::sign_pdf(PdfSignJob job) {
+  const Sha256 digest = sha256(job.pdf);
+  auto signature = co_await sign_sha256_digest(job.token_id, digest, std::move(job.pin));
+  if (!signature) co_return std::unexpected(signature.error());
+
+  const std::string comment = "\n%" + base64(signature->signature);
+  job.pdf.insert(job.pdf.end(), comment.begin(), comment.end());
+  co_return SignedPdf{.pdf = std::move(job.pdf),
+                      .company_name = signature->signer_subject,
+                      .page_number = 1,
+                      .field_name = std::move(job.signature_id),
+                      .certificate = signature->signer(),
+                      .algorithm = signature->algorithm + (job.timestamp ? "+RFC3161" : "")};
+}
+
+Result<SoftwareBackend::Token> SoftwareBackend::open(const std::string& token_id,
+                                                     const SecretText& pin) const {
+  std::lock_guard lock(mutex_);
+  const auto token = tokens_.find(token_id);
+  if (token == tokens_.end()) return failure("token_not_found", "no such token");
+  if (pin.view() != pin_) return failure("pin_incorrect", "wrong PIN");
+  return token->second;
+}
+
+Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string token_id, DigestKind kind,
+                                                                std::vector<Bytes> digests, SecretText pin) {
+  if (when_signing) when_signing();
+  if (signing_failure) co_return std::unexpected(*signing_failure);
+  const auto token = open(token_id, pin);
+  if (!token) co_return std::unexpected(token.error());
+  auto make_signatures = [identity = token->identity, kind, digests = std::move(digests)] {
+    std::vector<TokenSignature> signatures;
+    for (const Bytes& digest : digests) signatures.push_back(make_signature(identity, kind, digest));
+    return Result<std::vector<TokenSignature>>(std::move(signatures));
+  };
+  co_return co_await run_blocking(std::move(make_signatures));
+}
+
+}  // namespace vezuz_izev::testing
