@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "drivers/adapter_rules.hpp"
+#include "tests/drivers/scripted_driver.hpp"
 #include "tests/support/identity.hpp"
 
 namespace vezuz_izev {
@@ -12,6 +13,7 @@ using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::Field;
 using ::testing::HasSubstr;
+using testing::ScriptedDriver;
 using ::testing::SizeIs;
 
 const std::string TOKEN = "viri:" + std::string(64, 'a');
@@ -78,47 +80,6 @@ TEST(AdapterRules, give_the_efy_portal_its_own_signature_form) {
   EXPECT_TRUE(efy.place_visible_rectangle);
 }
 
-// Answers what it is told to, and notices two calls at once.
-class ScriptedDriver final : public TokenDriver {
- public:
-  struct Script {
-    Result<std::vector<DriverCertificate>> certificates;
-    std::size_t signatures_too_many = 0;
-    bool throws = false;
-  };
-  static inline std::atomic<int> running = 0;
-  static inline std::atomic<bool> overlapped = false;
-
-  explicit ScriptedDriver(std::shared_ptr<Script> script) : script_(std::move(script)) {}
-
-  Result<std::vector<DriverCertificate>> list_certificates(CardReadings&) override {
-    return script_->certificates;
-  }
-  Result<> verify_pin(std::string_view, const SecretText&) override {
-    if (script_->throws) throw std::runtime_error("driver is broken");
-    return {};
-  }
-  Result<std::vector<TokenSignature>> sign_sha256_digests(std::string_view,
-                                                          const std::vector<Sha256>& digests,
-                                                          const SecretText&) override {
-    return sign(digests.size());
-  }
-  Result<std::vector<TokenSignature>> sign_sha1_digests(std::string_view, const std::vector<Sha1>& digests,
-                                                        const SecretText&) override {
-    return sign(digests.size());
-  }
-
- private:
-  Result<std::vector<TokenSignature>> sign(std::size_t count) {
-    if (running++ > 0) overlapped = true;
-    std::this_thread::sleep_for(2ms);
-    --running;
-    return std::vector<TokenSignature>(count + script_->signatures_too_many);
-  }
-
-  std::shared_ptr<Script> script_;
-};
-
 class DriverAdapterTest : public ::testing::Test {
  protected:
   DriverAdapterTest() {
@@ -157,13 +118,13 @@ TEST_F(DriverAdapterTest, finds_the_driver_by_the_namespace) {
 }
 
 TEST_F(DriverAdapterTest, lists_one_familys_tokens_though_another_fails) {
-  viri->certificates = failure("token_unavailable", "no daemon");
-  fpt->certificates = std::vector{certificate(24h, "fpt:1"), certificate(-1h, "fpt:2")};
+  viri->list = [] { return failure("token_unavailable", "no daemon"); };
+  fpt->list = [] { return std::vector{certificate(24h, "fpt:1"), certificate(-1h, "fpt:2")}; };
   const auto listed = runtime.run(adapter->list_tokens());
   ASSERT_TRUE(listed);
   EXPECT_THAT(*listed, ElementsAre(Field(&TokenCertificateEntry::token_id, "fpt:1")));
 
-  fpt->certificates = std::vector<DriverCertificate>();
+  fpt->list = [] { return std::vector<DriverCertificate>(); };
   EXPECT_EQ(error_of(adapter->list_tokens()), "token_unavailable: no daemon");
 }
 
