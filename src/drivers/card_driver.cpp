@@ -4,6 +4,7 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "drivers/token_inventory.hpp"
 #include "foundation/encoding.hpp"
@@ -17,24 +18,31 @@ using Kind = ViriTokenError::Kind;
 constexpr const char* TOKEN_GONE = "USB token không còn tồn tại hoặc đã bị rút";
 constexpr const char* SERVICE_GONE = "dịch vụ thẻ thông minh (pcscd) chưa chạy";
 
-struct PcscMeaning {
-  LONG code;
+struct Meaning {
+  Kind kind;
+  std::uint32_t code;
   const char* message;
 };
 
-// PC/SC failures that a person can mend, in words for that person.
-constexpr PcscMeaning PCSC_MEANINGS[] = {
-    {SCARD_E_NO_SERVICE, SERVICE_GONE},        {SCARD_E_SERVICE_STOPPED, SERVICE_GONE},
-    {SCARD_E_NO_SMARTCARD, TOKEN_GONE},        {SCARD_W_REMOVED_CARD, TOKEN_GONE},
-    {SCARD_E_READER_UNAVAILABLE, TOKEN_GONE},  {SCARD_E_UNKNOWN_READER, TOKEN_GONE},
-    {SCARD_E_NO_READERS_AVAILABLE, TOKEN_GONE}};
+constexpr Meaning pcsc(LONG code, const char* message) {
+  return {Kind::pcsc, static_cast<std::uint32_t>(code), message};
+}
+
+// Failures that a person can mend, in words for that person.
+constexpr Meaning MEANINGS[] = {pcsc(SCARD_E_NO_SERVICE, SERVICE_GONE),
+                                pcsc(SCARD_E_SERVICE_STOPPED, SERVICE_GONE),
+                                pcsc(SCARD_E_NO_SMARTCARD, TOKEN_GONE),
+                                pcsc(SCARD_W_REMOVED_CARD, TOKEN_GONE),
+                                pcsc(SCARD_E_READER_UNAVAILABLE, TOKEN_GONE),
+                                pcsc(SCARD_E_UNKNOWN_READER, TOKEN_GONE),
+                                {Kind::usb, ENODEV, TOKEN_GONE},
+                                {Kind::usb, EBUSY, "chương trình khác đang giữ USB token"},
+                                {Kind::usb, EACCES, "không có quyền mở USB token"}};
 
 std::string unavailable_message(const ViriTokenError& error) {
-  const auto meaning = std::ranges::find_if(PCSC_MEANINGS, [&](const PcscMeaning& candidate) {
-    return static_cast<std::uint32_t>(candidate.code) == error.code;
-  });
-  const bool is_known = error.kind == Kind::pcsc && meaning != std::end(PCSC_MEANINGS);
-  return is_known ? meaning->message : error.display_text();
+  for (const Meaning& meaning : MEANINGS)
+    if (meaning.kind == error.kind && meaning.code == error.code) return meaning.message;
+  return error.display_text();
 }
 
 ServiceError pin_error(const ViriTokenError& error) {

@@ -1,4 +1,5 @@
-#include <algorithm>
+#include <cerrno>
+#include <filesystem>
 
 #include "drivers/card_driver.hpp"
 #include "foundation/text.hpp"
@@ -43,6 +44,29 @@ std::shared_ptr<const CardRoad> road_over_usb() {
   return std::make_shared<CardRoad>(CardRoad{[] { return usb_ports(); }});
 }
 
+// A daemon that starts just while we hold a device never sees that device again. So the devices are left
+// alone where a daemon runs or will be started.
+class UsbPortsWithoutPcscd final : public TokenPorts {
+ public:
+  TokenResult<std::vector<std::string>> list() override {
+    std::error_code unreadable;
+    if (std::filesystem::exists(PCSCD_SOCKET, unreadable))
+      return usb_failure("taking the USB devices", EBUSY);
+    return ports_->list();
+  }
+  TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& device) override {
+    return ports_->connect(device);
+  }
+
+ private:
+  static constexpr const char* PCSCD_SOCKET = "/run/pcscd/pcscd.comm";
+  std::unique_ptr<TokenPorts> ports_ = usb_ports();
+};
+
+std::shared_ptr<const CardRoad> road_over_usb_without_pcscd() {
+  return std::make_shared<CardRoad>(CardRoad{[] { return std::make_unique<UsbPortsWithoutPcscd>(); }});
+}
+
 }  // namespace
 
 std::string certification_authority(const Certificate& certificate) {
@@ -61,7 +85,7 @@ DriverRegistry register_token_drivers(TokenDriverMode mode, const std::optional<
   switch (mode) {
     case TokenDriverMode::automatic: {
       const auto pcsc = road_over_pcsc();
-      const auto usb = road_over_usb();
+      const auto usb = road_over_usb_without_pcscd();
       const auto has_no_other_driver = [](std::string_view authority) {
         return authority != FPT.name && authority != VNPT.name;
       };

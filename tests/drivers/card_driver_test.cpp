@@ -1,5 +1,6 @@
 #include "drivers/card_driver.hpp"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "drivers/driver_adapter.hpp"
@@ -154,6 +155,53 @@ TEST_F(CardDriverTest, says_when_the_token_refuses_or_answers_wrongly) {
   };
   EXPECT_EQ(when_signing({{}, 0x6985}), "signing_failed");
   EXPECT_EQ(when_signing({Bytes(256, 7), 0x9000}), "signing_failed");
+}
+
+// One empty page.
+Bytes small_pdf() {
+  std::string pdf = "%PDF-1.4\n";
+  std::vector<std::size_t> offsets;
+  for (const char* object : {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                             "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>"}) {
+    offsets.push_back(pdf.size());
+    pdf += fmt::format("{} 0 obj{}endobj\n", offsets.size(), object);
+  }
+  const std::size_t table = pdf.size();
+  pdf += "xref\n0 4\n0000000000 65535 f \n";
+  for (const std::size_t offset : offsets) pdf += fmt::format("{:010} 00000 n \n", offset);
+  pdf += fmt::format("trailer<</Size 4/Root 1 0 R>>\nstartxref\n{}\n%%EOF\n", table);
+  return copy_bytes(as_bytes(pdf));
+}
+
+TEST_F(CardDriverTest, signs_a_pdf_with_one_signature) {
+  EXPECT_TRUE(runtime.run(adapter->prepare_pdf(token_id_of(person), "request", small_pdf())));
+  EXPECT_EQ(card.tally().pins_presented, 0) << "a dry run";
+  const int readings = card.tally().channels;
+
+  PdfSignJob job{.signature_id = "ky-1",
+                 .token_id = token_id_of(person),
+                 .pdf = small_pdf(),
+                 .pin = SecretText::copy_of(PIN)};
+  const auto signed_pdf = runtime.run(adapter->sign_pdf(std::move(job)));
+  ASSERT_TRUE(signed_pdf) << signed_pdf.error().message;
+  EXPECT_EQ(signed_pdf->company_name, "Công ty A");
+  EXPECT_EQ(signed_pdf->page_number, 1);
+  EXPECT_EQ(signed_pdf->field_name, "ky-1");
+  EXPECT_EQ(signed_pdf->certificate.sha256_fingerprint, person.certificate.sha256_fingerprint());
+  EXPECT_EQ(signed_pdf->algorithm, "RSASSA-PKCS1-v1_5/SHA-256");
+  EXPECT_TRUE(as_text(signed_pdf->pdf).starts_with(as_text(small_pdf())));
+  EXPECT_EQ(card.tally().signatures, 1);
+  EXPECT_EQ(card.tally().channels - readings, 1) << "the certificate is known already";
+}
+
+TEST_F(CardDriverTest, signs_no_pdf_without_the_timestamp_that_was_asked_for) {
+  PdfSignJob job{.signature_id = "ky-1",
+                 .token_id = token_id_of(person),
+                 .pdf = small_pdf(),
+                 .pin = SecretText::copy_of(PIN),
+                 .timestamp = true};
+  EXPECT_EQ(runtime.run(adapter->sign_pdf(std::move(job))).error().code, "timestamp_not_configured");
+  EXPECT_EQ(card.tally().pins_presented, 0);
 }
 
 TEST(CertificationAuthority, is_known_by_a_word_of_the_issuers_name) {
