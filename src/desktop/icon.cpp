@@ -34,7 +34,8 @@ Result<RgbaImage> load_application_icon() {
   const bool decoded =
       gdk_pixbuf_loader_write(loader.get(), icon_begin, static_cast<gsize>(icon_end - icon_begin), &error);
   // An unfinished loader complains when it is released, so it is closed after a failure too.
-  if (!gdk_pixbuf_loader_close(loader.get(), decoded ? &error : nullptr) || !decoded) return decoding_failed(error);
+  if (!gdk_pixbuf_loader_close(loader.get(), decoded ? &error : nullptr) || !decoded)
+    return decoding_failed(error);
   const GdkPixbuf* decoded_icon = gdk_pixbuf_loader_get_pixbuf(loader.get());
   if (!decoded_icon) return decoding_failed(nullptr);
 
@@ -42,7 +43,8 @@ Result<RgbaImage> load_application_icon() {
   RgbaImage image{.width = gdk_pixbuf_get_width(icon.get()), .height = gdk_pixbuf_get_height(icon.get())};
   const auto row_bytes = static_cast<std::size_t>(image.width) * 4;
   for (int row = 0; row < image.height; ++row) {
-    const std::uint8_t* pixels = gdk_pixbuf_read_pixels(icon.get()) + row * gdk_pixbuf_get_rowstride(icon.get());
+    const std::uint8_t* pixels =
+        gdk_pixbuf_read_pixels(icon.get()) + row * gdk_pixbuf_get_rowstride(icon.get());
     image.pixels.insert(image.pixels.end(), pixels, pixels + row_bytes);
   }
   return image;

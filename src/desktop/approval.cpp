@@ -1,0 +1,225 @@
+#include "desktop/approval.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "desktop/display_text.hpp"
+#include "foundation/text.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t SHORTEST_PIN = 4;
+constexpr std::size_t LONGEST_SHOWN_PATH = 120;
+
+bool provider_reported(ConfirmationKind kind) {
+  return kind == ConfirmationKind::pkcs11_signing || kind == ConfirmationKind::windows_app_pin;
+}
+
+void make_displayable(std::optional<std::string>& text) {
+  if (text) text = displayable(*text);
+}
+
+std::vector<ApprovalControl> controls(const PendingDialog& dialog) {
+  std::vector<ApprovalControl> present;
+  if (dialog.request.pin_required) present.push_back(ApprovalControl::pin);
+  if (dialog.request.technical_details) present.push_back(ApprovalControl::details);
+  if (dialog.request.kind == ConfirmationKind::pdf_signing && timestamp_server_configured())
+    present.push_back(ApprovalControl::timestamp);
+  present.insert(present.end(), {ApprovalControl::accept, ApprovalControl::refuse});
+  return present;
+}
+
+void move_focus(PendingDialog& dialog, int steps) {
+  const auto present = controls(dialog);
+  const auto count = static_cast<int>(present.size());
+  const auto at = static_cast<int>(std::ranges::find(present, dialog.focus) - present.begin());
+  dialog.focus = present[static_cast<std::size_t>((at + steps + count) % count)];
+}
+
+void move_choice(PendingDialog& dialog, int steps) {
+  const auto& choices = dialog.request.choices;
+  if (choices.empty()) return;
+  const auto selected = std::ranges::find(choices, dialog.selected_choice, &ConfirmationChoice::id);
+  const auto last = static_cast<std::ptrdiff_t>(choices.size()) - 1;
+  const auto place = selected == choices.end() ? 0 : selected - choices.begin() + steps;
+  dialog.selected_choice = choices[static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(place, 0, last))].id;
+}
+
+}  // namespace
+
+PendingDialog make_pending_dialog(Confirm command) {
+  PendingDialog dialog{.request = std::move(command.request), .reply = std::move(command.reply)};
+  auto& request = dialog.request;
+  request.title = displayable_line(request.title);
+  for (auto* text : {&request.website, &request.executable_path, &request.token_label,
+                     &request.technical_details, &request.content})
+    make_displayable(*text);
+  for (auto& choice : request.choices) choice.label = displayable_line(choice.label);
+
+  if (!request.choices.empty()) dialog.selected_choice = request.choices.front().id;
+  dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_configured();
+  if (request.pin_required) dialog.focus = ApprovalControl::pin;
+  return dialog;
+}
+
+ApprovalHeading approval_heading(const ConfirmationRequest& request) {
+  switch (request.kind) {
+    case ConfirmationKind::standard:
+      if (request.pin_required)
+        return {"XÁC NHẬN KÝ SỐ", "Kiểm tra website và nội dung trước khi nhập mã PIN."};
+      if (!request.choices.empty())
+        return {"CHỌN TOKEN KÝ SỐ", "Chỉ chọn token còn quyền và quota phù hợp với origin."};
+      return {"XÁC NHẬN KẾT NỐI", "Kiểm tra kỹ phạm vi truy cập trước khi đồng ý."};
+    case ConfirmationKind::pdf_signing:
+      return {"XÁC NHẬN KÝ PDF", "Kiểm tra tài liệu, token và tùy chọn dấu thời gian trước khi ký."};
+    case ConfirmationKind::remote_pairing:
+      return {"XÁC NHẬN GHÉP NỐI", "Kiểm tra phạm vi origin, thời gian và quota trước khi đồng ý."};
+    case ConfirmationKind::remote_pin_save:
+      return {"LƯU PIN CHO CHIA SẺ TỪ XA", "PIN chỉ giữ trong RAM; ký local vẫn yêu cầu nhập lại mỗi lần."};
+    case ConfirmationKind::remote_temporary_pin_setup:
+      return {"THIẾT LẬP PIN TẠM CHO PHIÊN CHIA SẺ",
+              "Thiết bị này không có xác thực phần cứng; PIN chỉ giữ trong RAM và sẽ được hỏi lại cho từng "
+              "lần ký từ "
+              "xa."};
+    case ConfirmationKind::remote_temporary_pin_verify:
+      return {"XÁC THỰC PIN TẠM", "Nhập lại PIN tạm của phiên chia sẻ để cho phép yêu cầu ký từ xa này."};
+    case ConfirmationKind::pkcs11_signing:
+      return {"XÁC NHẬN KÝ QUA PKCS#11",
+              "PKCS#11 không cung cấp browser Origin; tên, PID và đường dẫn dưới đây do provider báo cáo."};
+    case ConfirmationKind::windows_app_pin:
+      return {"NHẬP PIN CHO ỨNG DỤNG WINDOWS",
+              "PIN chỉ ở trong Velka Sign; Foxit hoặc ứng dụng gọi không nhận được PIN."};
+  }
+  return {};
+}
+
+std::vector<DetailRow> request_details(const ConfirmationRequest& request) {
+  const bool reported = provider_reported(request.kind);
+  std::vector<DetailRow> rows;
+  const auto add = [&rows](std::string_view label, const std::optional<std::string>& text) {
+    if (text && !text->empty()) rows.push_back({label, *text, {}});
+  };
+  add(reported ? "Ứng dụng (provider báo cáo)" : "Website", request.website);
+  if (reported && request.executable_path && !request.executable_path->empty())
+    rows.push_back({"Đường dẫn executable (provider báo cáo)",
+                    shorten_text(*request.executable_path, LONGEST_SHOWN_PATH), *request.executable_path});
+  add("USB Token", request.token_label);
+  add("Nội dung", request.content);
+  return rows;
+}
+
+std::string_view choice_label(const PendingDialog& dialog) {
+  const auto& choices = dialog.request.choices;
+  const auto selected = std::ranges::find(choices, dialog.selected_choice, &ConfirmationChoice::id);
+  return selected == choices.end() ? std::string_view("Chọn chứng thư") : selected->label;
+}
+
+bool timestamp_server_configured() {
+  const char* address = std::getenv("VEZUZ_IZEV_TSA_URL");
+  return address && is_utf8(address) && !trim(address).empty();
+}
+
+std::string_view timestamp_note(bool configured, bool checked) {
+  if (!configured) return "Chưa cấu hình máy chủ TSA; ứng dụng sẽ tự ký PDF theo PAdES Baseline B.";
+  return checked ? "PDF đầu ra sẽ có signature timestamp và đạt mức PAdES Baseline T."
+                 : "PDF đầu ra chỉ có chữ ký PAdES Baseline B, không kèm dấu thời gian TSA.";
+}
+
+bool pin_length_is_valid(const PendingDialog& dialog) {
+  return dialog.pin.length() >= SHORTEST_PIN && dialog.pin.length() <= PinEditor::LONGEST_PIN;
+}
+
+std::string_view pin_label(ConfirmationKind kind) {
+  const bool temporary = kind == ConfirmationKind::remote_temporary_pin_setup ||
+                         kind == ConfirmationKind::remote_temporary_pin_verify;
+  return temporary ? "Mã PIN tạm của phiên chia sẻ" : "Mã PIN USB Token";
+}
+
+std::string_view pin_note(ConfirmationKind kind) {
+  switch (kind) {
+    case ConfirmationKind::remote_temporary_pin_setup:
+      return "Hãy chọn một mã PIN tạm thời khó đoán. Mã này chỉ giữ trong RAM của phiên chia sẻ và bạn sẽ "
+             "cần nhập lại "
+             "mỗi lần ký từ xa.";
+    case ConfirmationKind::remote_temporary_pin_verify:
+      return "Ứng dụng chỉ so khớp PIN tạm đang giữ trong RAM của phiên chia sẻ; PIN này không được lưu ra "
+             "đĩa.";
+    case ConfirmationKind::remote_pin_save:
+      return "Mã PIN được kiểm tra với USB Token và lưu tạm trong RAM, không gửi cho requester.";
+    default:
+      return "Mã PIN được gửi trực tiếp tới USB Token; sau khi ký thành công, ứng dụng giữ một bản trong RAM "
+             "để phục vụ "
+             "ký từ xa. Ký local vẫn hỏi lại mỗi lần.";
+  }
+}
+
+bool can_accept(const PendingDialog& dialog) {
+  return (!dialog.request.pin_required || pin_length_is_valid(dialog)) &&
+         (dialog.request.choices.empty() || dialog.selected_choice);
+}
+
+std::string_view accept_label(const ConfirmationRequest& request) {
+  if (request.kind == ConfirmationKind::remote_pin_save) return "LƯU PIN";
+  if (request.pin_required || provider_reported(request.kind)) return "ĐỒNG Ý KÝ";
+  return request.choices.empty() ? "ĐỒNG Ý" : "ĐỒNG Ý CHỌN";
+}
+
+Decision press_key(PendingDialog& dialog, DialogKey key) {
+  const auto accept = [&dialog] { return can_accept(dialog) ? Decision::approve : Decision::none; };
+  switch (key) {
+    case DialogKey::escape:
+      return Decision::refuse;
+    case DialogKey::enter:
+      return dialog.focus == ApprovalControl::refuse ? Decision::refuse : accept();
+    case DialogKey::next_control:
+      move_focus(dialog, 1);
+      break;
+    case DialogKey::previous_control:
+      move_focus(dialog, -1);
+      break;
+    case DialogKey::up:
+      move_choice(dialog, -1);
+      break;
+    case DialogKey::down:
+      move_choice(dialog, 1);
+      break;
+    case DialogKey::page_up:
+      --dialog.scrolled_pages;
+      break;
+    case DialogKey::page_down:
+      ++dialog.scrolled_pages;
+      break;
+    case DialogKey::space:
+      switch (dialog.focus) {
+        case ApprovalControl::pin:
+          dialog.pin.type(" ");
+          break;
+        case ApprovalControl::details:
+          dialog.details_open = !dialog.details_open;
+          break;
+        case ApprovalControl::timestamp:
+          dialog.timestamp = !dialog.timestamp;
+          break;
+        case ApprovalControl::refuse:
+          return Decision::refuse;
+        case ApprovalControl::accept:
+          return accept();
+      }
+  }
+  return Decision::none;
+}
+
+ConfirmationAnswer make_answer(PendingDialog& dialog, bool approved) {
+  ConfirmationAnswer answer{.approved = approved};
+  SecretText pin = dialog.pin.take();
+  if (approved) {
+    if (dialog.request.pin_required) answer.pin = std::move(pin);
+    answer.selected_id = std::move(dialog.selected_choice);
+  }
+  if (dialog.request.kind == ConfirmationKind::pdf_signing)
+    answer.timestamp = dialog.timestamp && timestamp_server_configured();
+  return answer;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,228 @@
+#include "desktop/desktop_app.hpp"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+
+#include "desktop/approval_form.hpp"
+#include "desktop/display_text.hpp"
+#include "desktop/drawing.hpp"
+#include "desktop/main_window.hpp"
+#include "desktop/session_bus.hpp"
+#include "foundation/user_directories.hpp"
+#include "signing/token_choice.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr auto HISTORY_INTERVAL = seconds(1);
+constexpr auto RECONCILIATION_INTERVAL = seconds(60);
+constexpr auto APPEARANCE_INTERVAL = seconds(15);
+constexpr int SHOWN_REQUESTS = 100;
+
+void reveal_main_window(DesktopApp& app, bool request_attention) {
+  app.window_visible = true;
+  app.shell.show_window(request_attention);
+}
+
+void hide_main_window(DesktopApp& app) {
+  app.window_visible = false;
+  app.shell.hide_window();
+}
+
+void take_tray_commands(DesktopApp& app) {
+  for (const TrayCommand command : std::exchange(app.tray_commands, {})) switch (command) {
+      case TrayCommand::show_window:
+        reveal_main_window(app, false);
+        break;
+      case TrayCommand::hide_window:
+        hide_main_window(app);
+        break;
+      case TrayCommand::quit:
+        app.quitting = true;
+        break;
+    }
+}
+
+void detect_appearance(DesktopApp& app) {
+  app.desktop_work.submit([&app]() -> Background::Completion {
+    return [&app, dark = detect_dark_mode()] {
+      if (std::exchange(app.system_dark, dark) != dark) apply_theme(app.is_dark());
+    };
+  });
+}
+
+void recheck_appearance(DesktopApp& app) {
+  const auto now = app.clock();
+  if (app.appearance != Appearance::automatic || now - app.theme_tick < APPEARANCE_INTERVAL) return;
+  app.theme_tick = now;
+  detect_appearance(app);
+}
+
+void show_notification(DesktopApp& app, std::string text) {
+  app.desktop_work.submit([text = std::move(text)]() -> Background::Completion {
+    if (const auto shown = show_error_notification(text); !shown)
+      fmt::print(stderr, "could not show the operating-system error notification: {}\n",
+                 shown.error().message);
+    return {};
+  });
+}
+
+void ask_for_file(DesktopApp& app, ChooseFile request) {
+  if (request.reply.abandoned()) return;
+  reveal_main_window(app, true);
+  app.file_choosers.submit([&app, request = std::move(request)]() mutable -> Background::Completion {
+    if (request.reply.abandoned()) return {};
+    return [&app, reply = std::move(request.reply), file = choose_file(request.mode)]() mutable {
+      reply.send(std::move(file));
+      reveal_main_window(app, true);
+    };
+  });
+}
+
+// Tells whether somebody now waits for the person.
+bool take_ui_commands(DesktopApp& app) {
+  bool needs_attention = false;
+  for (UiCommand& command : app.ui_commands->take_all()) {
+    if (std::holds_alternative<ShowWindow>(command)) reveal_main_window(app, true);
+    if (auto* request = std::get_if<ChooseFile>(&command)) ask_for_file(app, std::move(*request));
+    if (auto* dismissal = std::get_if<DismissConfirmation>(&command))
+      app.approvals.dismiss_confirmation_by_id(dismissal->id);
+    if (auto* error = std::get_if<NotifyError>(&command)) show_notification(app, std::move(error->text));
+    if (auto* confirm = std::get_if<Confirm>(&command))
+      needs_attention |= app.approvals.accept(std::move(*confirm));
+  }
+  return needs_attention;
+}
+
+std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service) {
+  auto tokens = snapshot_local_tokens(service.tokens.token_registry);
+  if (service.remote_tokens)
+    std::ranges::move(snapshot_remote_tokens(*service.remote_tokens), std::back_inserter(tokens));
+  sort_token_entries(tokens);
+  return tokens;
+}
+
+void read_token_status(DesktopApp& app) {
+  app.monitor_status = token_monitor_status(*app.token_monitor);
+  app.tokens = list_local_and_remote_tokens(*app.service);
+  app.status = status_text(app.approvals.current(), app.monitor_status.phase, app.tokens.size());
+  app.shell.set_status(app.status);
+}
+
+void reconcile_requests(DesktopApp& app) {
+  app.store_work.submit([&app, store = app.service->store]() -> Background::Completion {
+    return [&app, reconciled = store->reconcile_pkcs11_requests()] {
+      app.reconciliation_error.reset();
+      if (!reconciled)
+        app.reconciliation_error =
+            fmt::format("Không thể đối soát yêu cầu PKCS#11: {}", reconciled.error().text);
+    };
+  });
+}
+
+void read_history(DesktopApp& app) {
+  app.reading_history = true;
+  app.store_work.submit([&app, store = app.service->store]() -> Background::Completion {
+    const auto records = store->list_recent_requests(SHOWN_REQUESTS);
+    std::vector<HistoryCard> cards;
+    if (records) std::ranges::transform(*records, std::back_inserter(cards), history_card);
+    return
+        [&app, cards = std::move(cards), error = records ? std::string() : records.error().text]() mutable {
+          app.reading_history = false;
+          app.history_error.reset();
+          if (error.empty())
+            app.history = std::move(cards);
+          else
+            app.history_error = fmt::format("Không đọc được trạng thái: {}", error);
+        };
+  });
+}
+
+void tick_every_second(DesktopApp& app) {
+  const auto now = app.clock();
+  if (now - app.reconcile_tick >= RECONCILIATION_INTERVAL) {
+    app.reconcile_tick = now;
+    reconcile_requests(app);
+  }
+  if (!app.window_visible || app.reading_history) return;
+  if (app.history_tick && now - *app.history_tick < HISTORY_INTERVAL) return;
+  app.history_tick = now;
+  read_history(app);
+}
+
+void copy_module_path(DesktopApp& app) {
+  const auto path = user_data_directory().value_or(".") / "vezuz_izev/pkcs11/libradazez_usb_token_pkcs11.so";
+  app.shell.copy_to_clipboard(displayable(path.native()));
+  app.remote_status = "Đã sao chép đường dẫn module PKCS#11 để cấu hình thủ công cho phần mềm bên ngoài.";
+  app.remote_reconnecting = false;
+}
+
+void carry_out(DesktopApp& app, MenuAction action) {
+  if (const auto appearance = appearance_of(action)) {
+    app.appearance = *appearance;
+    if (app.appearance == Appearance::automatic) detect_appearance(app);
+    apply_theme(app.is_dark());
+  }
+  if (action == MenuAction::copy_module_path) copy_module_path(app);
+  if (action == MenuAction::hide_window) hide_main_window(app);
+  if (action == MenuAction::quit) app.quitting = true;
+}
+
+// The row first: a dialog that is dismissed before would let its flow record another outcome.
+void cancel_request(DesktopApp& app, const std::string& id) {
+  app.store_work.submit([&app, id, store = app.service->store]() -> Background::Completion {
+    return [&app, id, cancelled = store->cancel_pending_request(id)] {
+      app.cancel_error.reset();
+      if (!cancelled) app.cancel_error = fmt::format("Không thể hủy yêu cầu: {}", cancelled.error().text);
+      if (cancelled.value_or(true)) app.approvals.dismiss_confirmation_by_id(id);
+      app.history_tick.reset();
+    };
+  });
+}
+
+}  // namespace
+
+bool DesktopApp::is_dark() const {
+  return appearance == Appearance::automatic ? system_dark : appearance == Appearance::dark;
+}
+
+std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, std::size_t certificates) {
+  using Phase = TokenMonitorStatus::Phase;
+  if (approval_shown) return "Chờ xác nhận ký";
+  switch (phase) {
+    case Phase::starting:
+      return "Đang khởi động PC/SC";
+    case Phase::detecting:
+      return "Đang nhận diện USB Token";
+    case Phase::ready:
+      return certificates ? fmt::format("Đã nhận USB Token ({} chứng thư)", certificates) : "Chưa cắm token";
+    case Phase::failed:
+      return certificates ? fmt::format("Đã nhận token ({} chứng thư)", certificates)
+                          : "Lỗi nhận diện USB Token";
+  }
+  return {};
+}
+
+void update_desktop_app(DesktopApp& app) {
+  for (Background* work : {&app.store_work, &app.desktop_work, &app.file_choosers}) work->deliver();
+  take_tray_commands(app);
+  recheck_appearance(app);
+  const bool needs_attention = take_ui_commands(app);
+  app.approvals.drop_abandoned();
+  if (needs_attention && !app.quitting) reveal_main_window(app, true);
+  if (std::exchange(app.close_requested, false)) hide_main_window(app);
+  read_token_status(app);
+  tick_every_second(app);
+  if (!app.window_visible || app.quitting) return;
+
+  const MainWindowActions actions = draw_main_window(app);
+  if (actions.menu) carry_out(app, *actions.menu);
+  if (actions.tab) app.selected_tab = *actions.tab;
+  if (actions.cancel_request) cancel_request(app, *actions.cancel_request);
+  if (PendingDialog* dialog = app.approvals.current()) app.approvals.decide(draw_approval_dialog(*dialog));
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "desktop/appearance.hpp"
+#include "desktop/approval_queue.hpp"
+#include "desktop/background.hpp"
+#include "desktop/history_card.hpp"
+#include "desktop/tray.hpp"
+#include "signing/service.hpp"
+
+namespace vezuz_izev {
+
+// What a frame asks of the window system and the tray.
+class DesktopShell {
+ public:
+  virtual ~DesktopShell() = default;
+  virtual void show_window(bool request_attention) = 0;  // and brings it to the front
+  virtual void hide_window() = 0;
+  virtual void set_status(const std::string& status) = 0;
+  virtual void copy_to_clipboard(const std::string& text) = 0;
+};
+
+enum class MainTab : std::uint8_t { tokens, shared, history };
+
+// The whole state of the window. Only the thread that draws it touches it; others send commands.
+struct DesktopApp {
+  using Instant = std::chrono::steady_clock::time_point;
+
+  std::shared_ptr<UiCommandQueue> ui_commands;
+  std::shared_ptr<SigningService> service;
+  std::shared_ptr<TokenMonitorShared> token_monitor;
+  DesktopShell& shell;
+  std::string machine_name;
+  bool system_dark = false;  // what the desktop preferred last
+
+  MonotonicClock clock = std::chrono::steady_clock::now;
+  ApprovalQueue approvals{clock};
+  std::deque<TrayCommand> tray_commands;
+  bool close_requested = false;
+
+  bool window_visible = true;
+  bool quitting = false;
+  Appearance appearance = Appearance::automatic;
+  MainTab selected_tab = MainTab::tokens;
+
+  TokenMonitorStatus monitor_status;
+  std::vector<TokenCertificateEntry> tokens;
+  std::vector<HistoryCard> history;
+  std::string status;
+
+  std::optional<std::string> remote_status;
+  bool remote_reconnecting = false;
+  std::optional<std::string> history_error;
+  std::optional<std::string> reconciliation_error;
+  std::optional<std::string> cancel_error;
+
+  std::optional<Instant> history_tick;  // absent: the next frame reads the history
+  Instant reconcile_tick = clock();
+  Instant theme_tick = clock();
+  bool reading_history = false;
+
+  // Last, so that no result arrives when the rest is gone.
+  Background store_work{[this] { ui_commands->wake(); }};
+  Background desktop_work{[this] { ui_commands->wake(); }};
+  Background file_choosers{[this] { ui_commands->wake(); }};
+
+  bool is_dark() const;
+};
+
+// One frame: takes what has come from everywhere, does the periodic work, draws, and acts on what was
+// pressed.
+void update_desktop_app(DesktopApp& app);
+
+std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, std::size_t certificates);
+
+}  // namespace vezuz_izev

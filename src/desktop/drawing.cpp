@@ -1,0 +1,318 @@
+#include "desktop/drawing.hpp"
+
+#include <imgui_internal.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::chrono::milliseconds SLOWEST_REDRAW(1000);
+
+bool dark_theme = false;
+std::chrono::milliseconds redraw_wish = SLOWEST_REDRAW;
+bool redo_wish = false;
+
+ImU32 pack(Colour colour) {
+  return IM_COL32(colour.red, colour.green, colour.blue, colour.alpha);
+}
+
+ImU32 faded(ImU32 colour, float factor) {
+  const auto alpha = static_cast<float>(colour >> IM_COL32_A_SHIFT) * factor;
+  return (colour & ~IM_COL32_A_MASK) | static_cast<ImU32>(alpha) << IM_COL32_A_SHIFT;
+}
+
+float room() {
+  return ImGui::GetContentRegionAvail().x;
+}
+
+void write(ImVec2 place, std::string_view text, const TextStyle& style, ImU32 colour, float wrap_width = 0) {
+  const ImFont* letters = font(style.face, style.size);
+  ImGui::GetWindowDrawList()->AddText(letters, letters->FontSize, place, colour, text.data(),
+                                      text.data() + text.size(), wrap_width);
+}
+
+}  // namespace
+
+void apply_theme(bool dark) {
+  dark_theme = dark;
+  ImGuiStyle& style = ImGui::GetStyle();
+  style = ImGuiStyle();
+  style.WindowPadding = {pt(16), pt(16)};
+  style.FramePadding = {pt(16), pt(9)};
+  style.ItemSpacing = {pt(10), pt(9)};
+  style.WindowRounding = style.PopupRounding = pt(6);
+  style.FrameRounding = pt(7);
+  style.ScrollbarSize = pt(10);
+  style.ScrollbarRounding = pt(5);
+  style.WindowBorderSize = style.PopupBorderSize = 1;
+  style.ChildBorderSize = 0;
+
+  const std::pair<ImGuiCol, Shade> colours[] = {
+      {ImGuiCol_Text, palette::BODY},
+      {ImGuiCol_WindowBg, palette::WINDOW},
+      {ImGuiCol_PopupBg, palette::WINDOW},
+      {ImGuiCol_Border, palette::WINDOW_STROKE},
+      {ImGuiCol_ScrollbarBg, same({0, 0, 0, 0})},
+      {ImGuiCol_ScrollbarGrab, palette::SCROLL_HANDLE},
+      {ImGuiCol_ScrollbarGrabHovered, palette::CONTROL_STROKE_HOVERED},
+      {ImGuiCol_ScrollbarGrabActive, palette::CONTROL_STROKE_HOVERED},
+      {ImGuiCol_ResizeGrip, same({0, 0, 0, 0})},
+      {ImGuiCol_ResizeGripHovered, palette::SCROLL_HANDLE},
+      {ImGuiCol_ResizeGripActive, palette::CONTROL_STROKE_HOVERED},
+      {ImGuiCol_NavHighlight, palette::SELECTION_STROKE},
+  };
+  for (const auto& [place, shade] : colours) style.Colors[place] = ImGui::ColorConvertU32ToFloat4(ink(shade));
+}
+
+ImU32 ink(const Shade& shade) {
+  return pack(dark_theme ? shade.dark : shade.light);
+}
+
+void redraw_within(std::chrono::milliseconds time) {
+  redraw_wish = std::min(redraw_wish, time);
+}
+std::chrono::milliseconds take_redraw_wish() {
+  return std::exchange(redraw_wish, SLOWEST_REDRAW);
+}
+
+void redo_frame() {
+  redo_wish = true;
+}
+bool take_redo_wish() {
+  return std::exchange(redo_wish, false);
+}
+
+ImVec2 text_size(std::string_view text, const TextStyle& style, float wrap_width) {
+  use_characters(text);
+  const ImFont* letters = font(style.face, style.size);
+  const ImVec2 size =
+      letters->CalcTextSizeA(letters->FontSize, FLT_MAX, wrap_width, text.data(), text.data() + text.size());
+  return {std::ceil(size.x), size.y};
+}
+
+void text(std::string_view text, const TextStyle& style) {
+  const float wrap_width = std::max(room(), 1.0F);
+  const ImVec2 size = text_size(text, style, wrap_width);
+  const float above = std::floor(std::max(pt(style.row_height) - size.y, 0.0F) / 2);
+  ImGui::Dummy({size.x, std::max(size.y, pt(style.row_height))});
+  const ImVec2 corner = ImGui::GetItemRectMin();
+  if (ImGui::IsItemVisible()) write({corner.x, corner.y + above}, text, style, ink(style.colour), wrap_width);
+}
+
+void centred_text(std::string_view text, const TextStyle& style) {
+  const float margin = (room() - text_size(text, style).x) / 2;
+  ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::floor(std::max(margin, 0.0F)));
+  vezuz_izev::text(text, style);
+}
+
+void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style) {
+  write({left_middle.x, std::floor(left_middle.y - text_size(text, style).y / 2)}, text, style,
+        ink(style.colour));
+}
+
+void icon_line(Icon icon, const Shade& colour, std::string_view text, const TextStyle& style) {
+  const float icon_size = pt(22);
+  const float indent = icon_size + pt(8);
+  const ImVec2 corner = ImGui::GetCursorScreenPos();
+  const float wrap_width = std::max(room() - indent, 1.0F);
+  const ImVec2 size = text_size(text, style, wrap_width);
+  const float line_height = font(style.face, style.size)->FontSize;
+  const float above = std::floor(std::max(icon_size - line_height, 0.0F) / 2);
+  ImGui::Dummy({indent + size.x, std::max(size.y + 2 * above, icon_size)});
+  if (!ImGui::IsItemVisible()) return;
+  draw_icon(*ImGui::GetWindowDrawList(), icon, {corner.x + icon_size / 2, corner.y + above + line_height / 2},
+            icon_size, ink(colour));
+  write({corner.x + indent, corner.y + above}, text, style, ink(style.colour), wrap_width);
+}
+
+void space(float height) {
+  ImGui::SetCursorPosY(ImGui::GetCursorPosY() + pt(height));
+}
+
+void separator() {
+  const ImVec2 left = ImGui::GetCursorScreenPos();
+  ImGui::Dummy({room(), 1});
+  ImGui::GetWindowDrawList()->AddRectFilled(left, {left.x + ImGui::GetItemRectSize().x, left.y + 1},
+                                            ink(palette::SEPARATOR));
+}
+
+void vertical_separator() {
+  const ImVec2 top = ImGui::GetCursorScreenPos();
+  const float height = font(Face::regular, 15)->FontSize;
+  ImGui::Dummy({1, height});
+  ImGui::GetWindowDrawList()->AddRectFilled(top, {top.x + 1, top.y + height}, ink(palette::SEPARATOR));
+}
+
+void spinner() {
+  const float size = pt(20);
+  const ImVec2 corner = ImGui::GetCursorScreenPos();
+  const ImVec2 centre{corner.x + size / 2, corner.y + size / 2};
+  const auto start = static_cast<float>(std::fmod(ImGui::GetTime() * 5, 2 * std::numbers::pi));
+  ImGui::Dummy({size, size});
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  canvas.PathArcTo(centre, size * 0.4F, start, start + 4.4F);
+  canvas.PathStroke(ink(palette::STRONG), ImDrawFlags_None, pt(2));
+  redraw_within(std::chrono::milliseconds(40));
+}
+
+void tooltip(std::string_view text) {
+  if (!ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
+  const float wrap_width = std::min(pt(520), ImGui::GetIO().DisplaySize.x * 0.8F);
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {pt(12), pt(9)});
+  ImGui::BeginTooltip();
+  const TextStyle style;
+  ImGui::Dummy(text_size(text, style, wrap_width));
+  write(ImGui::GetItemRectMin(), text, style, ink(style.colour), wrap_width);
+  ImGui::EndTooltip();
+  ImGui::PopStyleVar();
+}
+
+void next_in_row(float gap, float width) {
+  const ImGuiWindow* window = ImGui::GetCurrentWindowRead();
+  const float end_of_last = window->DC.CursorPosPrevLine.x + pt(gap);
+  if (end_of_last + width <= window->ContentRegionRect.Max.x) ImGui::SameLine(0, pt(gap));
+}
+
+void focus_ring(ImVec2 corner, ImVec2 opposite, float radius) {
+  const float gap = pt(2);
+  ImGui::GetWindowDrawList()->AddRect({corner.x - gap, corner.y - gap}, {opposite.x + gap, opposite.y + gap},
+                                      ink(palette::SELECTION_STROKE), pt(radius) + gap, 0, pt(2));
+}
+
+void draw_shadow(ImVec2 corner, ImVec2 opposite) {
+  constexpr int LAYERS = 12;
+  const ImU32 layer = faded(ink(palette::WINDOW_SHADOW), 1.6F / LAYERS);
+  const ImVec2 offset{pt(4), pt(14)};
+  for (int i = 0; i < LAYERS; ++i) {
+    const float spread = pt(2.2F) * static_cast<float>(i) - pt(6);
+    ImGui::GetWindowDrawList()->AddRectFilled(
+        {corner.x + offset.x - spread, corner.y + offset.y - spread},
+        {opposite.x + offset.x + spread, opposite.y + offset.y + spread}, layer,
+        pt(8) + std::max(spread, 0.0F));
+  }
+}
+
+Pressable pressable(int id, ImVec2 size, float radius) {
+  ImGui::PushID(id);
+  const bool pressed = ImGui::InvisibleButton("", size);
+  ImGui::PopID();
+  const Pressable place{ImGui::GetItemRectMin(), ImGui::GetItemRectMax(), pressed, ImGui::IsItemHovered(),
+                        ImGui::IsItemActive()};
+  if (ImGui::IsItemFocused() && !ImGui::GetCurrentContext()->NavDisableHighlight)
+    focus_ring(place.corner, place.opposite, radius);
+  return place;
+}
+
+bool button(int id, std::string_view label, const ButtonStyle& style) {
+  const TextStyle letters{.size = style.text_size, .face = Face::bold};
+  const ImVec2 label_size = text_size(label, letters);
+  const ImVec2 size{style.width > 0 ? style.width : label_size.x + pt(32), pt(style.height)};
+  ImGui::BeginDisabled(!style.enabled);
+  const Pressable place = pressable(id, size, style.radius);
+  ImGui::EndDisabled();
+
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  const float strength = style.enabled ? 1.0F : 0.4F;
+  canvas.AddRectFilled(place.corner, place.opposite, faded(ink(style.fill), strength), pt(style.radius));
+  if (style.enabled && (place.hovered || place.held)) {
+    const ImU32 sheen = place.held ? IM_COL32(0, 0, 0, 45) : IM_COL32(255, 255, 255, 30);
+    canvas.AddRectFilled(place.corner, place.opposite, sheen, pt(style.radius));
+  }
+  if (style.focused) focus_ring(place.corner, place.opposite, style.radius);
+  const ImVec2 start{std::floor((place.corner.x + place.opposite.x - label_size.x) / 2),
+                     std::floor((place.corner.y + place.opposite.y - label_size.y) / 2)};
+  write(start, label, letters, faded(ink(style.label), strength));
+  return place.pressed;
+}
+
+void check_box(int id, std::string_view label, bool& checked, bool focused) {
+  const TextStyle style{.size = 16, .colour = palette::STRONG};
+  const ImVec2 label_size = text_size(label, style);
+  const Pressable place = pressable(id, {pt(30) + label_size.x, std::max(label_size.y, pt(24))}, 4);
+  if (place.pressed) checked = !checked;
+  const float middle = std::floor((place.corner.y + place.opposite.y) / 2);
+  const ImVec2 corner{place.corner.x, middle - pt(9)}, opposite{place.corner.x + pt(18), middle + pt(9)};
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  canvas.AddRectFilled(corner, opposite, ink(checked ? palette::ACCEPT : palette::FIELD), pt(4));
+  if (!checked || place.hovered)
+    canvas.AddRect(corner, opposite, ink(palette::CONTROL_STROKE_HOVERED), pt(4));
+  if (checked) {
+    const ImVec2 tick[] = {
+        {corner.x + pt(4), middle}, {corner.x + pt(8), middle + pt(4)}, {opposite.x - pt(4), middle - pt(5)}};
+    canvas.AddPolyline(tick, 3, ink(palette::WHITE), ImDrawFlags_None, pt(2));
+  }
+  draw_text({place.corner.x + pt(28), middle}, label, style);
+  if (focused) focus_ring(place.corner, place.opposite, 4);
+}
+
+void fold(int id, std::string_view heading, bool& open, bool focused) {
+  const TextStyle style{.colour = palette::STRONG};
+  const ImVec2 label_size = text_size(heading, style);
+  const Pressable place = pressable(id, {label_size.x + pt(26), label_size.y + pt(6)}, 4);
+  if (place.pressed) open = !open;
+  const float middle = (place.corner.y + place.opposite.y) / 2;
+  const ImVec2 tip{place.corner.x + pt(9), middle};
+  const float reach = pt(4);
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  if (open)
+    canvas.AddTriangleFilled({tip.x - reach, tip.y - reach / 2}, {tip.x + reach, tip.y - reach / 2},
+                             {tip.x, tip.y + reach}, ink(style.colour));
+  else
+    canvas.AddTriangleFilled({tip.x - reach / 2, tip.y - reach}, {tip.x + reach, tip.y},
+                             {tip.x - reach / 2, tip.y + reach}, ink(style.colour));
+  draw_text({place.corner.x + pt(22), middle}, heading, style);
+  if (focused) focus_ring(place.corner, place.opposite, 4);
+}
+
+Scroll::Scroll(int id, float height) {
+  ImGui::PushID(id);
+  ImGui::BeginChild("scroll", {0, height});
+  ImGui::PopID();
+}
+
+Scroll::~Scroll() {
+  ImGui::EndChild();
+}
+
+Card::Card(const CardStyle& style)
+    : style_(style), corner_(ImGui::GetCursorScreenPos()), layers_(std::make_unique<ImDrawListSplitter>()) {
+  ImGuiWindow* window = ImGui::GetCurrentWindow();
+  right_ = window->ContentRegionRect.Max.x;
+  layers_->Split(window->DrawList, 2);
+  layers_->SetCurrentChannel(window->DrawList, 1);
+  const float margin = pt(style_.margin);
+  ImGui::SetCursorScreenPos({corner_.x + margin, corner_.y + margin});
+  ImGui::BeginGroup();
+  window->ContentRegionRect.Max.x = right_ - margin;
+}
+
+Card::~Card() {
+  ImGui::EndGroup();
+  ImGuiWindow* window = ImGui::GetCurrentWindow();
+  window->ContentRegionRect.Max.x = right_;
+  const ImVec2 opposite{right_, ImGui::GetItemRectMax().y + pt(style_.margin)};
+  layers_->SetCurrentChannel(window->DrawList, 0);
+  window->DrawList->AddRectFilled(corner_, opposite, ink(style_.fill), pt(style_.radius));
+  if (style_.stroke)
+    window->DrawList->AddRect(corner_, opposite, ink(*style_.stroke), pt(style_.radius), 0,
+                              std::max(pt(1), 1.0F));
+  layers_->Merge(window->DrawList);
+  ImGui::SetCursorScreenPos(corner_);
+  ImGui::Dummy({opposite.x - corner_.x, opposite.y - corner_.y});
+}
+
+Column::Column(float left, float right) : outer_right_(ImGui::GetCurrentWindow()->ContentRegionRect.Max.x) {
+  ImGui::SetCursorScreenPos({left, ImGui::GetCursorScreenPos().y});
+  ImGui::BeginGroup();
+  ImGui::GetCurrentWindow()->ContentRegionRect.Max.x = right;
+}
+
+Column::~Column() {
+  ImGui::EndGroup();
+  ImGui::GetCurrentWindow()->ContentRegionRect.Max.x = outer_right_;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "desktop/desktop_app.hpp"
+#include "desktop/settings_menu.hpp"
+
+namespace vezuz_izev {
+
+// What was pressed in the main window. The frame acts on it.
+struct MainWindowActions {
+  std::optional<MenuAction> menu;
+  std::optional<MainTab> tab;
+  std::optional<std::string> cancel_request;  // its identifier
+};
+MainWindowActions draw_main_window(const DesktopApp& app);
+
+}  // namespace vezuz_izev

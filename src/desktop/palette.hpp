@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+
+// Every colour of the window, in its dark and its light look.
+namespace vezuz_izev {
+
+struct Colour {
+  std::uint8_t red, green, blue, alpha = 255;
+};
+
+struct Shade {
+  Colour dark, light;
+};
+
+constexpr Shade same(Colour colour) {
+  return {colour, colour};
+}
+
+namespace palette {
+
+// Text
+inline constexpr Shade BODY{{232, 240, 250}, {80, 80, 80}};
+inline constexpr Shade STRONG{{232, 240, 250}, {0, 0, 0}};
+inline constexpr Shade WHITE = same({255, 255, 255});
+inline constexpr Shade STATUS{{212, 225, 240}, {70, 86, 105}};
+inline constexpr Shade MENU_GLYPH{{238, 246, 255}, {25, 70, 120}};
+inline constexpr Shade RED{{255, 145, 145}, {180, 35, 35}};
+inline constexpr Shade NOTICE_GREEN{{130, 210, 165}, {25, 125, 70}};
+inline constexpr Shade SUCCESS_GREEN{{105, 220, 155}, {25, 125, 70}};
+inline constexpr Shade NOTICE_RED{{255, 120, 120}, {190, 35, 35}};
+inline constexpr Shade NOTICE_AMBER{{245, 190, 90}, {170, 105, 20}};
+inline constexpr Shade MONITOR_WARNING{{245, 180, 105}, {170, 75, 25}};
+inline constexpr Shade REQUEST_BLUE{{130, 195, 255}, {25, 92, 170}};
+inline constexpr Shade AMBER{{245, 195, 115}, {165, 95, 10}};
+inline constexpr Shade SLATE{{185, 200, 220}, {75, 85, 100}};
+
+// Surfaces
+inline constexpr Shade GROUND{{12, 12, 12}, {255, 255, 255}};  // behind everything
+inline constexpr Shade PANEL{{6, 10, 18, 244}, {247, 250, 255, 224}};
+inline constexpr Shade WINDOW{{9, 14, 24, 248}, {255, 255, 255, 238}};
+inline constexpr Shade WINDOW_STROKE{{60, 60, 60}, {190, 190, 190}};
+inline constexpr Shade WINDOW_SHADOW{{0, 0, 0, 96}, {0, 0, 0, 25}};
+inline constexpr Shade GRADIENT_TOP{{4, 9, 17, 238}, {231, 243, 255, 218}};
+inline constexpr Shade GRADIENT_BOTTOM{{12, 10, 24, 238}, {255, 246, 239, 218}};
+inline constexpr Shade GLOW{{90, 150, 235, 12}, {30, 125, 210, 20}};
+inline constexpr Shade SEPARATOR{{60, 60, 60}, {190, 190, 190}};
+
+// Controls
+inline constexpr Shade CONTROL{{60, 60, 60}, {230, 230, 230}};
+inline constexpr Shade CONTROL_HOVERED{{70, 70, 70}, {220, 220, 220}};
+inline constexpr Shade CONTROL_ACTIVE{{55, 55, 55}, {165, 165, 165}};
+inline constexpr Shade CONTROL_STROKE_HOVERED{{150, 150, 150}, {105, 105, 105}};
+inline constexpr Shade CONTROL_TEXT{{232, 240, 250}, {60, 60, 60}};
+inline constexpr Shade SCROLL_HANDLE{{96, 108, 124}, {190, 198, 208}};
+inline constexpr Shade FIELD{{3, 7, 13}, {239, 245, 252}};
+inline constexpr Shade SELECTION{{0, 92, 128}, {144, 209, 255}};
+inline constexpr Shade SELECTION_STROKE{{192, 222, 255}, {0, 83, 125}};  // and the text cursor
+inline constexpr Shade ACTION_RED = same({190, 45, 45});
+inline constexpr Shade ACTION_GREEN = same({25, 145, 78});
+
+// Cards
+inline constexpr Shade LOCAL_CARD = same({35, 150, 90, 50});
+inline constexpr Shade LOCAL_CARD_STROKE = same({110, 190, 145});
+inline constexpr Shade REMOTE_CARD = same({45, 100, 170, 55});
+inline constexpr Shade REMOTE_CARD_STROKE = same({120, 175, 235});
+inline constexpr Shade TOKEN_BLUE{{130, 195, 255}, {35, 105, 190}};
+inline constexpr Shade TOKEN_GREEN{{105, 220, 155}, {25, 145, 78}};
+inline constexpr Shade LINE_ICON{{130, 210, 245}, {30, 135, 85}};
+inline constexpr Shade HISTORY_CARD{{20, 30, 45, 130}, {248, 249, 251, 190}};
+
+// Settings menu
+inline constexpr Shade MENU_TICKED{{42, 90, 145, 190}, {142, 210, 244}};
+inline constexpr Shade MENU_ICON{{232, 242, 252}, {55, 75, 95}};
+inline constexpr Shade MENU_DOT{{120, 210, 255}, {20, 115, 170}};
+inline constexpr Shade MENU_TEXT{{238, 246, 255}, {48, 56, 66}};
+
+// Approval dialog
+inline constexpr Shade DIALOG_DIMMING = same({0, 0, 0, 105});
+inline constexpr Shade DIALOG_GROUND{{9, 14, 24}, {255, 255, 255}};
+inline constexpr Shade DIALOG_TITLE_BAR{{22, 31, 46}, {236, 242, 250}};
+inline constexpr Shade DIALOG_HEADING{{0x82, 0xC3, 0xFF}, {0x19, 0x5C, 0xAA}};
+inline constexpr Shade DIALOG_SUBTITLE{{0xF5, 0xC3, 0x73}, {0x6E, 0x46, 0x14}};
+inline constexpr Shade DETAILS_CARD{{0x1C, 0x28, 0x3A}, {0xF4, 0xF8, 0xFD}};
+inline constexpr Shade DETAILS_CARD_STROKE = same({0xBE, 0xD1, 0xE8});
+inline constexpr Shade DIALOG_NOTE{{0xAF, 0xBE, 0xD2}, {0x5F, 0x69, 0x78}};
+inline constexpr Shade TIMESTAMP_NOTE{{0x82, 0xD2, 0xA5}, {0x19, 0x7D, 0x46}};
+inline constexpr Shade PIN_LABEL{{0xDC, 0xE8, 0xF5}, {0x20, 0x30, 0x46}};
+inline constexpr Shade PIN_ERROR = same({0xBE, 0x2D, 0x2D});
+inline constexpr Shade REFUSE = same({0xC4, 0x30, 0x30});
+inline constexpr Shade ACCEPT = same({0x19, 0x91, 0x4E});
+
+}  // namespace palette
+}  // namespace vezuz_izev

@@ -1,0 +1,202 @@
+#include "desktop/session_bus.hpp"
+
+#include <gio/gio.h>
+
+#include <algorithm>
+
+#include "async/process.hpp"
+#include "desktop/display_text.hpp"
+#include "foundation/encoding.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr int CALL_TIME_LIMIT_MS = 5000;
+constexpr std::size_t LONGEST_NOTIFICATION = 600;
+constexpr int NOTIFICATION_TIME_MS = 8000;
+
+constexpr const char* PORTAL = "org.freedesktop.portal.Desktop";
+constexpr const char* XML_FILTER_NAME = "Tệp XML";
+constexpr const char* XML_PATTERN = "*.[xX][mM][lL]";
+
+template <auto release>
+struct Releaser {
+  void operator()(auto* pointer) const { release(pointer); }
+};
+using Connection = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
+using Variant = std::unique_ptr<GVariant, Releaser<g_variant_unref>>;
+using GText = std::unique_ptr<char, Releaser<g_free>>;
+
+std::unexpected<ServiceError> bus_failure(GError* error) {
+  g_dbus_error_strip_remote_error(error);
+  std::string reason = error->message;
+  g_error_free(error);
+  return failure("session_bus", std::move(reason));
+}
+
+Result<Connection> connect_to_session_bus() {
+  GError* error = nullptr;
+  Connection connection(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error));
+  if (!connection) return bus_failure(error);
+  return connection;
+}
+
+struct Method {
+  const char* service;
+  const char* object;
+  const char* interface;
+  const char* name;
+};
+
+Result<Variant> call(const Connection& bus, const Method& method, GVariant* arguments) {
+  GError* error = nullptr;
+  Variant reply(g_dbus_connection_call_sync(bus.get(), method.service, method.object, method.interface,
+                                            method.name, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE,
+                                            CALL_TIME_LIMIT_MS, nullptr, &error));
+  if (!reply) return bus_failure(error);
+  return reply;
+}
+
+Result<Variant> call_notifications(const Connection& bus, const char* method, GVariant* arguments) {
+  constexpr const char* NAME = "org.freedesktop.Notifications";
+  return call(bus, {NAME, "/org/freedesktop/Notifications", NAME, method}, arguments);
+}
+
+bool reads_markup(const Variant& capabilities) {
+  const Variant names(g_variant_get_child_value(capabilities.get(), 0));
+  const std::unique_ptr<const char*, Releaser<g_free>> list(g_variant_get_strv(names.get(), nullptr));
+  return g_strv_contains(list.get(), "body-markup");
+}
+
+// Waits for the answer of one portal request, or for the portal to go away.
+class PortalRequest {
+ public:
+  explicit PortalRequest(const Connection& bus) : bus_(bus), context_(g_main_context_new()) {
+    g_main_context_push_thread_default(context_);
+    std::string sender = g_dbus_connection_get_unique_name(bus_.get()) + 1;
+    std::ranges::replace(sender, '.', '_');
+    const std::string object = "/org/freedesktop/portal/desktop/request/" + sender + "/" + token_;
+    response_subscription_ = g_dbus_connection_signal_subscribe(
+        bus_.get(), PORTAL, "org.freedesktop.portal.Request", "Response", object.c_str(), nullptr,
+        G_DBUS_SIGNAL_FLAGS_NONE, take_response, this, nullptr);
+  }
+  ~PortalRequest() {
+    g_dbus_connection_signal_unsubscribe(bus_.get(), response_subscription_);
+    while (g_main_context_iteration(context_, false)) {
+    }
+    g_main_context_pop_thread_default(context_);
+    g_main_context_unref(context_);
+  }
+  PortalRequest(const PortalRequest&) = delete;
+  PortalRequest& operator=(const PortalRequest&) = delete;
+
+  const char* token() const { return token_.c_str(); }
+
+  // To be called when the portal has taken the request. Empty when the person cancelled it.
+  const Variant& wait_for_results() {
+    const guint watch = g_bus_watch_name_on_connection(bus_.get(), PORTAL, G_BUS_NAME_WATCHER_FLAGS_NONE,
+                                                       nullptr, portal_vanished, this, nullptr);
+    while (!answered_) g_main_context_iteration(context_, true);
+    g_bus_unwatch_name(watch);
+    return results_;
+  }
+
+ private:
+  static void take_response(GDBusConnection*, const char*, const char*, const char*, const char*,
+                            GVariant* parameters, gpointer self) {
+    std::uint32_t outcome = 0;
+    GVariant* results = nullptr;
+    g_variant_get(parameters, "(u@a{sv})", &outcome, &results);
+    Variant owned(results);
+    auto* request = static_cast<PortalRequest*>(self);
+    request->answered_ = true;
+    if (outcome == 0) request->results_ = std::move(owned);
+  }
+  static void portal_vanished(GDBusConnection*, const char*, gpointer self) {
+    static_cast<PortalRequest*>(self)->answered_ = true;
+  }
+
+  const Connection& bus_;
+  GMainContext* context_;
+  std::string token_ = "direr" + hex_lower(random_uuid());
+  guint response_subscription_;
+  bool answered_ = false;
+  Variant results_;
+};
+
+GVariant* chooser_options(const char* token, FileChooserMode mode) {
+  GVariantBuilder options;
+  g_variant_builder_init(&options, G_VARIANT_TYPE_VARDICT);
+  g_variant_builder_add(&options, "{sv}", "handle_token", g_variant_new_string(token));
+  if (mode == FileChooserMode::xml_document) {
+    GVariantBuilder filters;
+    g_variant_builder_init(&filters, G_VARIANT_TYPE("a(sa(us))"));
+    g_variant_builder_open(&filters, G_VARIANT_TYPE("(sa(us))"));
+    g_variant_builder_add(&filters, "s", XML_FILTER_NAME);
+    g_variant_builder_open(&filters, G_VARIANT_TYPE("a(us)"));
+    g_variant_builder_add(&filters, "(us)", 0U, XML_PATTERN);
+    g_variant_builder_close(&filters);
+    g_variant_builder_close(&filters);
+    g_variant_builder_add(&options, "{sv}", "filters", g_variant_builder_end(&filters));
+  }
+  return g_variant_builder_end(&options);
+}
+
+std::optional<std::filesystem::path> first_chosen_file(const Variant& results) {
+  if (!results) return {};
+  const char** uris = nullptr;
+  if (!g_variant_lookup(results.get(), "uris", "^a&s", &uris)) return {};
+  const std::unique_ptr<const char*, Releaser<g_free>> list(uris);
+  if (!list || !*list) return {};
+  const GText path(g_filename_from_uri(*list, nullptr, nullptr));
+  if (!path) return {};
+  return path.get();
+}
+
+// An error where no portal offers a file chooser.
+Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode mode) {
+  const auto bus = connect_to_session_bus();
+  if (!bus) return std::unexpected(bus.error());
+  PortalRequest request(*bus);
+  const auto opened = call(
+      *bus, {PORTAL, "/org/freedesktop/portal/desktop", "org.freedesktop.portal.FileChooser", "OpenFile"},
+      g_variant_new("(ss@a{sv})", "", "", chooser_options(request.token(), mode)));
+  if (!opened) return std::unexpected(opened.error());
+  return first_chosen_file(request.wait_for_results());
+}
+
+std::optional<std::filesystem::path> choose_with_zenity(FileChooserMode mode) {
+  Command command{.arguments = {"zenity", "--file-selection"}};
+  if (mode == FileChooserMode::xml_document)
+    command.arguments.push_back(std::string("--file-filter=") + XML_FILTER_NAME + " | " + XML_PATTERN);
+  const auto outcome = run_command(command);
+  if (!outcome || !outcome->succeeded() || outcome->output.empty()) return {};
+  std::string path = outcome->output;
+  if (path.ends_with('\n')) path.pop_back();
+  return path;
+}
+
+}  // namespace
+
+Result<> show_error_notification(std::string_view text) {
+  const auto bus = connect_to_session_bus();
+  if (!bus) return std::unexpected(bus.error());
+  const auto capabilities = call_notifications(*bus, "GetCapabilities", nullptr);
+  if (!capabilities) return std::unexpected(capabilities.error());
+
+  std::string body = shorten_text(displayable(text), LONGEST_NOTIFICATION);
+  if (reads_markup(*capabilities)) body = GText(g_markup_escape_text(body.c_str(), -1)).get();
+  const auto shown =
+      call_notifications(*bus, "Notify",
+                         g_variant_new("(susssasa{sv}i)", "Direr", 0U, "dialog-error", "Lỗi ký số",
+                                       body.c_str(), nullptr, nullptr, NOTIFICATION_TIME_MS));
+  if (!shown) return std::unexpected(shown.error());
+  return {};
+}
+
+std::optional<std::filesystem::path> choose_file(FileChooserMode mode) {
+  if (const auto chosen = choose_with_portal(mode)) return *chosen;
+  return choose_with_zenity(mode);
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,166 @@
+#include "desktop/tray.hpp"
+
+#include <dlfcn.h>
+#include <fmt/format.h>
+#include <gtk/gtk.h>
+
+#include <cstdlib>
+
+namespace vezuz_izev {
+namespace {
+
+constexpr const char* ICON_NAME = "direr";
+
+struct AppIndicator;
+
+// The indicator library has two names and no place in Debian's build of GTK programs, so it is found at run
+// time.
+struct IndicatorLibrary {
+  AppIndicator* (*create)(const char* id, const char* icon_name, int category, const char* icon_directory);
+  void (*set_status)(AppIndicator*, int status);
+  void (*set_menu)(AppIndicator*, GtkMenu*);
+  void (*set_title)(AppIndicator*, const char*);
+};
+constexpr int APPLICATION_STATUS = 0;
+constexpr int ACTIVE = 1;
+
+Result<IndicatorLibrary> load_indicator_library() {
+  void* library = nullptr;
+  for (const char* name : {"libayatana-appindicator3.so.1", "libappindicator3.so.1"})
+    if (!library) library = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+  if (!library) return failure("tray", dlerror());
+
+  IndicatorLibrary indicator{};
+  const auto load = [library](auto& function, const char* name) {
+    function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name));
+    return function != nullptr;
+  };
+  if (!load(indicator.create, "app_indicator_new_with_path") ||
+      !load(indicator.set_status, "app_indicator_set_status") ||
+      !load(indicator.set_menu, "app_indicator_set_menu") ||
+      !load(indicator.set_title, "app_indicator_set_title"))
+    return failure("tray", dlerror());
+  return indicator;
+}
+
+// The desktop reads the icon from a file. Nobody else may put one in its place.
+class IconDirectory {
+ public:
+  static Result<std::unique_ptr<IconDirectory>> create(const RgbaImage& icon) {
+    std::string path = std::string(g_get_user_runtime_dir()) + "/direr-tray-XXXXXX";
+    if (!mkdtemp(path.data())) return failure("tray", fmt::format("{}: {}", path, g_strerror(errno)));
+    auto directory = std::unique_ptr<IconDirectory>(new IconDirectory(path));
+    GdkPixbuf* image = gdk_pixbuf_new_from_data(icon.pixels.data(), GDK_COLORSPACE_RGB, true, 8, icon.width,
+                                                icon.height, icon.width * 4, nullptr, nullptr);
+    GError* error = nullptr;
+    const bool saved =
+        gdk_pixbuf_save(image, (path + "/" + ICON_NAME + ".png").c_str(), "png", &error, nullptr);
+    g_object_unref(image);
+    if (saved) return directory;
+    std::string reason = error->message;
+    g_error_free(error);
+    return failure("tray", std::move(reason));
+  }
+  ~IconDirectory() {
+    std::error_code ignored;
+    std::filesystem::remove_all(path_, ignored);
+  }
+  IconDirectory(const IconDirectory&) = delete;
+  IconDirectory& operator=(const IconDirectory&) = delete;
+
+  const char* path() const { return path_.c_str(); }
+
+ private:
+  explicit IconDirectory(std::string path) : path_(std::move(path)) {}
+  std::string path_;
+};
+
+class IndicatorTray final : public Tray {
+ public:
+  IndicatorTray(const IndicatorLibrary& library, std::unique_ptr<IconDirectory> icon,
+                std::function<void(TrayCommand)> on_command)
+      : library_(library), icon_(std::move(icon)), on_command_(std::move(on_command)) {
+    menu_ = GTK_MENU(g_object_ref_sink(gtk_menu_new()));
+    status_ = add_item("Trạng thái: Đang chạy");
+    gtk_widget_set_sensitive(status_, false);
+    add_separator();
+    show_window_ = add_command("Hiện cửa sổ", TrayCommand::show_window);
+    hide_window_ = add_command("Ẩn cửa sổ", TrayCommand::hide_window);
+    add_separator();
+    add_command("Thoát", TrayCommand::quit);
+    gtk_widget_show_all(GTK_WIDGET(menu_));
+
+    indicator_ = library_.create("vezuz_izev", ICON_NAME, APPLICATION_STATUS, icon_->path());
+    library_.set_title(indicator_, "Direr");
+    library_.set_menu(indicator_, menu_);
+    library_.set_status(indicator_, ACTIVE);
+    set_window_visible(true);
+  }
+  ~IndicatorTray() override {
+    g_object_unref(indicator_);
+    gtk_widget_destroy(GTK_WIDGET(menu_));
+    g_object_unref(menu_);
+  }
+  IndicatorTray(const IndicatorTray&) = delete;
+  IndicatorTray& operator=(const IndicatorTray&) = delete;
+
+  void set_status(const std::string& status) override {
+    if (status == shown_status_) return;  // each change travels over the session bus
+    shown_status_ = status;
+    gtk_menu_item_set_label(GTK_MENU_ITEM(status_), fmt::format("Trạng thái: {}", status).c_str());
+  }
+
+  void set_window_visible(bool visible) override {
+    gtk_widget_set_sensitive(show_window_, !visible);
+    gtk_widget_set_sensitive(hide_window_, visible);
+  }
+
+ private:
+  GtkWidget* add_item(const char* label) {
+    GtkWidget* item = gtk_menu_item_new_with_label(label);
+    gtk_menu_shell_append(GTK_MENU_SHELL(menu_), item);
+    return item;
+  }
+  void add_separator() { gtk_menu_shell_append(GTK_MENU_SHELL(menu_), gtk_separator_menu_item_new()); }
+
+  GtkWidget* add_command(const char* label, TrayCommand command) {
+    struct Choice {
+      IndicatorTray* tray;
+      TrayCommand command;
+    };
+    GtkWidget* item = add_item(label);
+    g_signal_connect_data(item, "activate", G_CALLBACK(+[](GtkMenuItem*, gpointer data) {
+                            const auto* choice = static_cast<Choice*>(data);
+                            choice->tray->on_command_(choice->command);
+                          }),
+                          new Choice{this, command},
+                          +[](gpointer data, GClosure*) { delete static_cast<Choice*>(data); }, {});
+    return item;
+  }
+
+  IndicatorLibrary library_;
+  std::unique_ptr<IconDirectory> icon_;
+  std::function<void(TrayCommand)> on_command_;
+  GtkMenu* menu_;
+  GtkWidget* status_;
+  GtkWidget* show_window_;
+  GtkWidget* hide_window_;
+  AppIndicator* indicator_;
+  std::string shown_status_;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Tray>> Tray::install(const RgbaImage& icon,
+                                            std::function<void(TrayCommand)> on_command) {
+  const auto cannot = [](const ServiceError& error) {
+    return failure("tray", "could not install the tray icon: " + error.message);
+  };
+  const auto library = load_indicator_library();
+  if (!library) return cannot(library.error());
+  auto directory = IconDirectory::create(icon);
+  if (!directory) return cannot(directory.error());
+  return std::make_unique<IndicatorTray>(*library, std::move(*directory), std::move(on_command));
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,278 @@
+#include <SDL.h>
+#include <backends/imgui_impl_opengl3.h>
+#include <backends/imgui_impl_opengl3_loader.h>
+#include <backends/imgui_impl_sdl.h>
+#include <fmt/format.h>
+#include <gdk/gdkx.h>
+#include <imgui.h>
+
+#include <future>
+
+#include "desktop/desktop.hpp"
+#include "desktop/desktop_app.hpp"
+#include "desktop/drawing.hpp"
+#include "desktop/keyboard.hpp"
+#include "desktop/machine_name.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using std::chrono::milliseconds;
+using Instant = std::chrono::steady_clock::time_point;
+
+constexpr const char* TITLE = "Direr";
+constexpr int WIDTH = 1520, HEIGHT = 760;
+constexpr int SMALLEST_WIDTH = 980, SMALLEST_HEIGHT = 520;
+
+// The tray's events are looked for that often.
+constexpr milliseconds LONGEST_WAIT(100);
+
+// What is pressed changes what is seen one or two frames later.
+constexpr int FRAMES_AFTER_INPUT = 3;
+
+std::unexpected<ServiceError> no_window(const char* step) {
+  return failure("native_ui", fmt::format("{}: {}", step, SDL_GetError()));
+}
+
+// How much larger than at 96 dots per inch the desktop wants texts. Under Wayland the screen's own scale is
+// not in it: the compositor applies that, or the window's pixels are denser.
+float desktop_scale() {
+  GdkDisplay* display = gdk_display_get_default();
+  if (!display) return 1;
+  const double resolution = gdk_screen_get_resolution(gdk_display_get_default_screen(display));
+  double scale = resolution > 0 ? resolution / 96 : 1;
+  if (GdkMonitor* monitor = gdk_display_get_monitor(display, 0); monitor && GDK_IS_X11_DISPLAY(display))
+    scale *= gdk_monitor_get_scale_factor(monitor);
+  return std::clamp(static_cast<float>(scale), 0.75F, 4.0F);
+}
+
+class NativeWindow final : public DesktopShell {
+ public:
+  static Result<std::unique_ptr<NativeWindow>> open(const RgbaImage& icon) {
+    // The agent runs all day: it must neither keep the screen awake nor switch off the desktop's effects.
+    // Signals end the program as they end others.
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_APP_NAME, TITLE);
+    auto window = std::unique_ptr<NativeWindow>(new NativeWindow);
+    if (SDL_Init(SDL_INIT_VIDEO) != 0) return no_window("SDL_Init");
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+
+    SDL_Rect screen{0, 0, WIDTH, HEIGHT};
+    SDL_GetDisplayUsableBounds(0, &screen);
+    const auto fitting = [scale = desktop_scale()](int points, int limit) {
+      return std::min(static_cast<int>(static_cast<float>(points) * scale), limit);
+    };
+    window->window_ = SDL_CreateWindow(
+        TITLE, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, fitting(WIDTH, screen.w),
+        fitting(HEIGHT, screen.h),
+        SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI);
+    if (!window->window_) return no_window("SDL_CreateWindow");
+    SDL_SetWindowMinimumSize(window->window_, fitting(SMALLEST_WIDTH, screen.w),
+                             fitting(SMALLEST_HEIGHT, screen.h));
+    window->set_icon(icon);
+    window->context_ = SDL_GL_CreateContext(window->window_);
+    if (!window->context_) return no_window("SDL_GL_CreateContext");
+    SDL_GL_SetSwapInterval(1);
+
+    ImGui::CreateContext();
+    ImGui::GetIO().IniFilename = nullptr;
+    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
+    ImGui_ImplSDL2_InitForOpenGL(window->window_, window->context_);
+    ImGui_ImplOpenGL3_Init();
+    return window;
+  }
+
+  ~NativeWindow() override {
+    if (ImGui::GetCurrentContext()) {
+      ImGui_ImplOpenGL3_Shutdown();
+      ImGui_ImplSDL2_Shutdown();
+      ImGui::DestroyContext();
+    }
+    if (context_) SDL_GL_DeleteContext(context_);
+    if (window_) SDL_DestroyWindow(window_);
+    SDL_Quit();
+  }
+  NativeWindow(const NativeWindow&) = delete;
+  NativeWindow& operator=(const NativeWindow&) = delete;
+
+  void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
+
+  void show_window(bool request_attention) override {
+    tray_->set_window_visible(true);
+    if (SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) SDL_RestoreWindow(window_);
+    SDL_ShowWindow(window_);
+    const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
+    if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
+    SDL_RaiseWindow(window_);
+  }
+  void hide_window() override {
+    tray_->set_window_visible(false);
+    SDL_HideWindow(window_);
+  }
+  void set_status(const std::string& status) override { tray_->set_status(status); }
+  void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
+
+  // Draws the frame, and shows it when the window is to be seen.
+  void draw(DesktopApp& app) {
+    constexpr int MOST_TRIES = 4;
+    for (int tries = 0; tries < MOST_TRIES; ++tries) {
+      begin_frame(app);
+      update_desktop_app(app);
+      ImGui::Render();
+      if (!take_redo_wish() && !fonts_lack_characters()) break;
+    }
+    if (!app.window_visible || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+    const ImVec2 size = ImGui::GetIO().DisplaySize;
+    const ImVec4 ground = ImGui::ColorConvertU32ToFloat4(ink(palette::GROUND));
+    glViewport(0, 0, static_cast<int>(size.x), static_cast<int>(size.y));
+    glClearColor(ground.x, ground.y, ground.z, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
+    SDL_GL_SwapWindow(window_);
+  }
+
+ private:
+  NativeWindow() = default;
+
+  void set_icon(const RgbaImage& icon) {
+    SDL_Surface* surface =
+        SDL_CreateRGBSurfaceWithFormatFrom(const_cast<std::uint8_t*>(icon.pixels.data()), icon.width,
+                                           icon.height, 32, icon.width * 4, SDL_PIXELFORMAT_RGBA32);
+    SDL_SetWindowIcon(window_, surface);
+    SDL_FreeSurface(surface);
+  }
+
+  // One unit of the layout is one pixel of the screen, so that letters stand exactly on pixels at every
+  // scale.
+  void begin_frame(const DesktopApp& app) {
+    int width = 0, pixels = 0, pixel_rows = 0;
+    SDL_GetWindowSize(window_, &width, nullptr);
+    SDL_GL_GetDrawableSize(window_, &pixels, &pixel_rows);
+    const float density = width > 0 ? static_cast<float>(pixels) / static_cast<float>(width) : 1;
+    const float scale = density * desktop_scale();
+    if (scale != scale_ || fonts_lack_characters()) {
+      scale_ = scale;
+      load_fonts(scale);
+      apply_theme(app.is_dark());
+      ImGui_ImplOpenGL3_DestroyFontsTexture();
+    }
+    ImGui_ImplOpenGL3_NewFrame();
+    ImGui_ImplSDL2_NewFrame();
+    ImGuiIO& io = ImGui::GetIO();
+    io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
+    io.DisplayFramebufferScale = {1, 1};
+    if (ImGui::IsMousePosValid()) io.MousePos = {io.MousePos.x * density, io.MousePos.y * density};
+    ImGui::NewFrame();
+  }
+
+  SDL_Window* window_ = nullptr;
+  SDL_GLContext context_ = nullptr;
+  std::unique_ptr<Tray> tray_;
+  float scale_ = 0;
+};
+
+void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<TokenMonitorShared>& monitor) {
+  const TokenSource tokens{std::shared_ptr<TokenInventory>(inputs.service, &inputs.service->tokens),
+                           inputs.service->backend};
+  const auto start = [&](const char* failure_text, auto body) {
+    try {
+      std::thread(std::move(body)).detach();
+      return true;
+    } catch (const std::system_error& error) {
+      publish_token_status(*monitor, invalidate_token_registry(*tokens.inventory),
+                           {TokenMonitorStatus::Phase::failed, failure_text + error.code().message()});
+      return false;
+    }
+  };
+  start("Không khởi động được bộ đọc chứng thư: ", [=] { run_token_certificate_refresh(tokens, monitor); });
+  if (!start("Không khởi động được bộ theo dõi USB Token: ",
+             [=, with_viri_driver = inputs.viri_driver_enabled] {
+               run_token_presence_supervisor(tokens, monitor, with_viri_driver);
+             }))
+    stop_token_monitor(*monitor);
+}
+
+// Waits for the next event at most until `frame_due`. The tray lives on this thread too.
+bool wait_for_event(SDL_Event& event, Instant frame_due) {
+  while (true) {
+    while (g_main_context_iteration(nullptr, false)) {
+    }
+    const auto left = std::chrono::ceil<milliseconds>(frame_due - std::chrono::steady_clock::now());
+    const auto wait = std::clamp(left, milliseconds(0), LONGEST_WAIT);
+    if (SDL_WaitEventTimeout(&event, static_cast<int>(wait.count()))) return true;
+    if (left <= LONGEST_WAIT) return false;
+  }
+}
+
+// Input for a dialog goes past ImGui, and what is typed just after one has ended reaches nothing.
+void take_event(DesktopApp& app, SDL_Event& event) {
+  const bool keyboard = event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT;
+  if (keyboard && (app.approvals.current() || app.approvals.ignores_keys()))
+    return type_into_dialog(app.approvals, event);
+  if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_CLOSE)
+    app.close_requested = true;
+  // ImGui presses buttons with the space bar only; people try Enter as well.
+  const bool key = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+  if (key && event.key.keysym.sym == SDLK_RETURN) event.key.keysym.scancode = SDL_SCANCODE_SPACE;
+  ImGui_ImplSDL2_ProcessEvent(&event);
+}
+
+void run_frames(NativeWindow& window, DesktopApp& app) {
+  Instant frame_due = std::chrono::steady_clock::now();
+  int frames_after_input = 0;
+  while (!app.quitting) {
+    SDL_Event event;
+    if (wait_for_event(event, frame_due)) {
+      frames_after_input = FRAMES_AFTER_INPUT;
+      do take_event(app, event);
+      while (event.type != SDL_KEYDOWN &&
+             SDL_PollEvent(&event));  // ImGui misses a key that comes and goes in one frame
+    }
+    window.draw(app);
+    const auto wish = take_redraw_wish();
+    frame_due = std::chrono::steady_clock::now() + (frames_after_input-- > 0 ? milliseconds(0) : wish);
+  }
+}
+
+}  // namespace
+
+Result<> run_native_ui(UiStartInputs inputs) {
+  auto dark = std::async(std::launch::async, [] { return detect_dark_mode(); });
+  auto window = NativeWindow::open(inputs.icon);
+  if (!window) return std::unexpected(window.error());
+  DesktopApp app{.ui_commands = inputs.commands,
+                 .service = inputs.service,
+                 .token_monitor = std::make_shared<TokenMonitorShared>(),
+                 .shell = **window,
+                 .machine_name = machine_display_name(),
+                 .system_dark = dark.get()};
+  auto tray = Tray::install(inputs.icon, [&app](TrayCommand command) {
+    app.tray_commands.push_back(command);
+    app.ui_commands->wake();
+  });
+  if (!tray) return std::unexpected(tray.error());
+  (*window)->use_tray(std::move(*tray));
+
+  const std::uint32_t wake_event = SDL_RegisterEvents(1);
+  inputs.commands->set_waker([wake_event] {
+    SDL_Event event{.type = wake_event};
+    SDL_PushEvent(&event);
+  });
+  app.token_monitor->request_repaint = [commands = inputs.commands] { commands->wake(); };
+  start_watching_tokens(inputs, app.token_monitor);
+
+  (*window)->draw(app);
+  (*window)->show_window(false);
+  run_frames(**window, app);
+
+  stop_token_monitor(*app.token_monitor);
+  app.approvals.refuse_all();
+  inputs.commands->set_waker({});
+  inputs.commands->close();
+  return {};
+}
+
+}  // namespace vezuz_izev
