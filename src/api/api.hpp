@@ -3,7 +3,8 @@
 #include "net/server.hpp"
 #include "signing/service.hpp"
 
-// The agent's own API for web pages: health, and a WebSocket that lists tokens and has digests and PDFs signed.
+// The agent's own API for web pages: health, and a WebSocket that lists tokens and has digests and PDFs
+// signed.
 namespace vezuz_izev {
 
 struct MainApiLimits {
