@@ -55,7 +55,7 @@ class CcidConnection : public CardConnection {
         descriptor_(descriptor),
         longest_part_(descriptor.longest_message - HEADER_SIZE),
         blocks_([this](ByteView block) { return transfer(block); }) {}
-  ~CcidConnection() override { (void)disconnect(); }
+  ~CcidConnection() override { [[maybe_unused]] const auto ignored = disconnect(); }
 
   TokenResult<> power_on() {
     auto answer = exchange(POWER_ON, 0, {}, DATA);

@@ -211,7 +211,8 @@ TokenResult<std::optional<CardKeyPair>> enumerate_card_certificates(SecureChanne
     const ListedObject* key = find_key(*keys, *certificate);
     if (key == nullptr) return key_failure("certificate has no paired private key");
     const std::size_t modulus_size = certificate->certificate.rsa_modulus_size();
-    if (modulus_size == 0 || (key->modulus_bits + 7) / 8 != modulus_size)
+    const bool key_has_another_size = key->modulus_bits != 0 && (key->modulus_bits + 7) / 8 != modulus_size;
+    if (modulus_size == 0 || key_has_another_size)
       return key_failure("private key does not fit the certificate");
     certificate->has_private_key = true;
     return CardKeyPair{std::move(*certificate), key->file};

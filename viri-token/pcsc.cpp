@@ -15,7 +15,7 @@ class PcscConnection : public CardConnection {
   PcscConnection(SCARDHANDLE card, DWORD protocol) : card_(card), protocol_(protocol) {}
   ~PcscConnection() override {
     end_transaction();
-    (void)disconnect();
+    if (connected_) SCardDisconnect(card_, SCARD_RESET_CARD);
   }
 
   const Bytes& atr() const override { return atr_; }
@@ -140,7 +140,7 @@ TokenResult<std::vector<std::string>> select_pcsc_readers(const PcscContext& con
     for (const char* name = names; *name != '\0'; name += readers.back().size() + 1)
       readers.emplace_back(name);
     SCardFreeMemory(context.handle(), names);
-  } else if (outcome != static_cast<LONG>(SCARD_E_NO_READERS_AVAILABLE)) {
+  } else if (outcome != SCARD_E_NO_READERS_AVAILABLE) {
     return pcsc_failure("SCardListReaders", outcome);
   }
   if (!reader) return readers;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "foundation/crypto.hpp"
 #include "viri-token/card_facts.hpp"
@@ -61,6 +62,11 @@ Bytes cryptogram(const SecretBytes& key, ByteView others_challenge, ByteView own
 Bytes authentication_code(const SecretBytes& key, ByteView start, ByteView blocks) {
   const Bytes chain = aes_cbc_encrypt(key.view(), start, blocks);
   return {chain.end() - BLOCK_SIZE, chain.end() - BLOCK_SIZE + MAC_SIZE};
+}
+
+void count_up(std::span<std::uint8_t> big_endian_number) {
+  for (std::uint8_t& byte : std::views::reverse(big_endian_number))
+    if (++byte != 0) return;
 }
 
 // A plain command of the opening. Gives the data that came before a status of success.
@@ -128,7 +134,7 @@ void SecureChannel::wipe() {
 TokenResult<CardAnswer> SecureChannel::send(const CardCommand& command) {
   if (encryption_key_.empty()) return protocol_failure("secure channel is closed");
   const auto counter = counter_.bytes();
-  for (std::size_t i = counter.size(); i-- > 0 && ++counter[i] == 0;) continue;
+  count_up(counter);
 
   Bytes objects;
   if (!command.data.empty()) {

@@ -41,23 +41,21 @@ std::optional<std::size_t> tlv_size(ByteView beginning) {
 }
 
 Bytes tlv(std::uint8_t tag, ByteView value) {
-  Bytes element{tag};
   const std::size_t size = value.size();
-  if (size >= 0x10000) {
-    element.insert(element.end(), {0x83, static_cast<std::uint8_t>(size >> 16)});
-  } else if (size >= 0x100) {
-    element.push_back(0x82);
-  } else if (size >= 0x80) {
-    element.push_back(0x81);
-  }
-  if (size >= 0x100) element.push_back(static_cast<std::uint8_t>(size >> 8));
-  element.push_back(static_cast<std::uint8_t>(size));
-  element.insert(element.end(), value.begin(), value.end());
-  return element;
+  const auto low = static_cast<std::uint8_t>(size);
+  const auto middle = static_cast<std::uint8_t>(size >> 8);
+  const auto high = static_cast<std::uint8_t>(size >> 16);
+  if (size < 0x80) return joined({Bytes{tag, low}, value});
+  if (size < 0x100) return joined({Bytes{tag, 0x81, low}, value});
+  if (size < 0x10000) return joined({Bytes{tag, 0x82, middle, low}, value});
+  return joined({Bytes{tag, 0x83, high, middle, low}, value});
 }
 
 Bytes joined(std::initializer_list<ByteView> parts) {
   Bytes whole;
+  std::size_t size = 0;
+  for (const ByteView part : parts) size += part.size();
+  whole.reserve(size);
   for (const ByteView part : parts) whole.insert(whole.end(), part.begin(), part.end());
   return whole;
 }

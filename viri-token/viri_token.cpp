@@ -33,7 +33,11 @@ TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::s
   return OpenToken{std::move(*connection), std::move(*transaction), std::move(*channel)};
 }
 
-TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice) {
+// A PIN that cannot be one is refused before any card is touched.
+TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice,
+                                      const SecretText& pin) {
+  const auto checked_pin = check_pin_text(pin.view());
+  if (!checked_pin) return std::unexpected(checked_pin.error());
   const auto id = parse_certificate_id(choice.certificate_id);
   if (!id) return std::unexpected(id.error());
   const auto names = ports.list();
@@ -82,13 +86,11 @@ TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<
 }
 
 TokenResult<> verify_pin_on_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin) {
-  const auto checked_pin = check_pin_text(pin.view());
-  if (!checked_pin) return std::unexpected(checked_pin.error());
-  auto match = find_token(ports, choice);
+  auto match = find_token(ports, choice, pin);
   if (!match) return std::unexpected(match.error());
 
   OpenToken& token = match->token;
-  const auto tries = authenticate_card_pin(token.channel, *checked_pin);
+  const auto tries = authenticate_card_pin(token.channel, pin);
   wipe_secure_channel(token.channel);
   token.transaction.end();
   return pin_validation_outcome(tries, disconnect_card_session(*token.connection));
@@ -98,22 +100,18 @@ TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts&
                                                                      const CertificateChoice& choice,
                                                                      const SecretText& pin,
                                                                      std::span<const Sha256> digests) {
-  const auto checked_pin = check_pin_text(pin.view());
-  if (!checked_pin) return std::unexpected(checked_pin.error());
-  auto match = find_token(ports, choice);
+  auto match = find_token(ports, choice, pin);
   if (!match) return std::unexpected(match.error());
-  return sign_sha256_digests_on_card(match->token.channel, match->key, *checked_pin, digests);
+  return sign_sha256_digests_on_card(match->token.channel, match->key, pin, digests);
 }
 
 TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& ports,
                                                                    const CertificateChoice& choice,
                                                                    const SecretText& pin,
                                                                    std::span<const Sha1> digests) {
-  const auto checked_pin = check_pin_text(pin.view());
-  if (!checked_pin) return std::unexpected(checked_pin.error());
-  auto match = find_token(ports, choice);
+  auto match = find_token(ports, choice, pin);
   if (!match) return std::unexpected(match.error());
-  return sign_sha1_digests_on_card(match->token.channel, match->key, *checked_pin, digests);
+  return sign_sha1_digests_on_card(match->token.channel, match->key, pin, digests);
 }
 
 }  // namespace vezuz_izev

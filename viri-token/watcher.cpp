@@ -60,9 +60,9 @@ PcscStatus ReaderWatcher::State::look(milliseconds patience) {
   if (!renew_readers()) return without_service(patience);
 
   const long outcome = wait_for_readers(patience);
-  const bool list_is_outdated = outcome == static_cast<long>(SCARD_E_UNKNOWN_READER);
-  if (outcome != SCARD_S_SUCCESS && outcome != static_cast<long>(SCARD_E_TIMEOUT) &&
-      outcome != static_cast<long>(SCARD_E_CANCELLED) && !list_is_outdated)
+  const bool list_is_outdated = outcome == SCARD_E_UNKNOWN_READER;
+  if (outcome != SCARD_S_SUCCESS && outcome != SCARD_E_TIMEOUT && outcome != SCARD_E_CANCELLED &&
+      !list_is_outdated)
     return without_service(patience);
 
   PcscStatus status{.service_running = true};

@@ -50,7 +50,7 @@ trap clean_up EXIT
 wait_for() {  # wait_for <what> <test...>
   local what=$1 tries
   shift
-  for tries in {1..100}; do "$@" && return; sleep 0.05; done
+  for tries in {1..400}; do "$@" && return; sleep 0.05; done
   echo "with_pcscd.sh: $what did not come up" >&2
   cat "$scratch"/*.log >&2
   exit 1

@@ -2,6 +2,7 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 #include <functional>
 #include <future>
@@ -86,9 +87,9 @@ TEST_F(Pcscd, lets_several_programs_take_turns) {
   reader.insert();
   ReaderWatcher watcher;
   ASSERT_TRUE(wait_for(watcher, cards(1)));
-  std::vector<std::future<std::string>> programs;
-  for (int i = 0; i < 4; ++i)
-    programs.push_back(std::async(std::launch::async, [this] {
+  std::array<std::future<std::string>, 4> programs;
+  for (auto& program : programs)
+    program = std::async(std::launch::async, [this] {
       for (int round = 0; round < 10; ++round) {
         const auto found = open_card_session();
         if (!found || found->size() != 1) return "list: " + (found ? "empty" : found.error().display_text());
@@ -96,7 +97,7 @@ TEST_F(Pcscd, lets_several_programs_take_turns) {
         if (!signatures) return "sign: " + signatures.error().display_text();
       }
       return std::string();
-    }));
+    });
   for (auto& program : programs) EXPECT_EQ(program.get(), "");
 }
 

@@ -39,6 +39,10 @@ Faults:
 
 )";
 
+constexpr std::string_view NOBODY_ANSWERS =
+    "waiting for the PC/SC daemon's virtual reader; a daemon that ran before vsmartcard-vpcd came must be "
+    "restarted";
+
 constexpr std::uint8_t SIGN_INSTRUCTION = 0x2A;
 constexpr std::uint8_t READ_INSTRUCTION = 0xB0;
 
@@ -243,8 +247,7 @@ int run(const std::vector<std::string>& arguments) {
   console.switch_fault(options.fault);
   if (!options.removed) {
     reader.insert();
-    if (!reader.wait_until_powered(std::chrono::seconds(3)))
-      fmt::print(stderr, "waiting for the PC/SC daemon\n");
+    if (!reader.wait_until_powered(std::chrono::seconds(3))) fmt::print(stderr, "{}\n", NOBODY_ANSWERS);
   }
   introduce(options, identities);
   listen(console, ::signalfd(-1, &signals, SFD_CLOEXEC));

@@ -78,18 +78,19 @@ SoftwareCard::SoftwareCard(const std::vector<HeldIdentity>& identities, std::str
     : pin_(std::move(pin)), tries_(tries) {
   Bytes keys;
   Bytes certificates;
-  for (std::uint16_t i = 0; i < identities.size(); ++i) {
-    const auto& [identity, with_key] = identities[i];
+  std::uint16_t index = 0;
+  for (const auto& [identity, with_key] : identities) {
+    const auto certificate_file = static_cast<std::uint16_t>(FIRST_CERTIFICATE + index);
+    const auto key_file = static_cast<std::uint16_t>(FIRST_KEY + index);
+    ++index;
     const std::string label = identity.certificate.subject_common_name().value_or("");
     const Bytes identifier = tlv(0x04, sha1(identity.certificate.public_key_der()));
 
-    const auto certificate_file = static_cast<std::uint16_t>(FIRST_CERTIFICATE + i);
     files_[certificate_file] = filled_up(identity.certificate.der(), CERTIFICATE_FILE_SIZE);
     const Bytes certificate = list_entry(label, tlv(0x30, identifier), path_to(certificate_file));
     certificates.insert(certificates.end(), certificate.begin(), certificate.end());
     if (!with_key) continue;
 
-    const auto key_file = static_cast<std::uint16_t>(FIRST_KEY + i);
     keys_.emplace(key_file, identity);
     const auto bits = static_cast<std::uint16_t>(identity.certificate.rsa_modulus_size() * 8);
     const Bytes usage = tlv(0x03, Bytes{0x02, 0x04});

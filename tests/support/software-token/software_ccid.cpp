@@ -27,6 +27,7 @@ class SoftwarePorts : public TokenPorts {
 
   TokenResult<std::vector<std::string>> list() override {
     std::vector<std::string> names;
+    names.reserve(cards_.size());
     for (std::size_t i = 0; i < cards_.size(); ++i) names.push_back(std::to_string(i));
     return names;
   }

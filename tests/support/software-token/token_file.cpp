@@ -87,6 +87,7 @@ std::vector<HeldIdentity> load_identities(const fs::path& folder) {
 
 void keep_identities(const fs::path& folder, const std::vector<HeldIdentity>& identities) {
   fs::create_directories(folder);
+  fs::permissions(folder, fs::perms::owner_all);
   for (std::size_t number = 0; number < identities.size(); ++number) {
     const auto& [identity, with_key] = identities[number];
     const File certificate_file = open_file(numbered(folder, number, "certificate"), "w");
