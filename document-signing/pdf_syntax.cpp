@@ -58,12 +58,49 @@ std::size_t regular_size(std::string_view text, std::size_t start) {
   return start;
 }
 
+// The size of the token that the text begins with; 0 where it has no end.
+std::size_t token_size(std::string_view text) {
+  switch (text.front()) {
+    case '(':
+      return literal_string_size(text);
+    case '<':
+      return text.starts_with("<<") ? 2 : text.find('>') + 1;
+    case '>':
+      return text.starts_with(">>") ? 2 : 1;
+    case '/':
+      return regular_size(text, 1);
+    default:
+      return std::max<std::size_t>(regular_size(text, 0), 1);
+  }
+}
+
 bool opens(std::string_view token) {
   return token == "[" || token == "<<";
 }
 
 bool closes(std::string_view token) {
   return token == "]" || token == ">>";
+}
+
+// The size of an array or a dictionary with all that stands in it; 0 where it has no end.
+std::size_t nested_size(std::string_view text) {
+  int open = 0;
+  for (std::size_t at = 0; at < text.size();) {
+    if (kind(text[at]) != Kind::delimiter) {
+      ++at;
+      continue;
+    }
+    if (text[at] == '%') {
+      at = std::min(text.find_first_of("\r\n", at), text.size());
+      continue;
+    }
+    const std::string_view token = text.substr(at, token_size(text.substr(at)));
+    if (token.empty()) return 0;
+    at += token.size();
+    if (opens(token)) ++open;
+    if (closes(token) && --open == 0) return at;
+  }
+  return 0;
 }
 
 bool is_digits(std::string_view token) {
@@ -141,35 +178,16 @@ icu::UnicodeString from_utf16(std::string_view big_endian) {
 
 std::string_view take_pdf_token(std::string_view& rest) {
   skip_space(rest);
-  if (rest.empty()) return {};
-  switch (rest.front()) {
-    case '(':
-      return take(rest, literal_string_size(rest));
-    case '<':
-      return take(rest, rest.starts_with("<<") ? 2 : rest.find('>') + 1);
-    case '>':
-      return take(rest, rest.starts_with(">>") ? 2 : 1);
-    case '/':
-      return take(rest, regular_size(rest, 1));
-    default:
-      return take(rest, std::max<std::size_t>(regular_size(rest, 0), 1));
-  }
+  return rest.empty() ? rest : take(rest, token_size(rest));
 }
 
 std::string_view take_pdf_value(std::string_view& rest) {
   skip_space(rest);
+  if (rest.starts_with('[') || rest.starts_with("<<")) return take(rest, nested_size(rest));
+
   const char* const start = rest.data();
   const std::string_view first = take_pdf_token(rest);
   if (closes(first)) return {};
-  if (opens(first)) {
-    for (std::size_t open = 1; open > 0;) {
-      const std::string_view token = take_pdf_token(rest);
-      if (token.empty()) return {};
-      if (opens(token)) ++open;
-      if (closes(token)) --open;
-    }
-    return {start, rest.data()};
-  }
   if (is_digits(first)) {
     std::string_view ahead = rest;
     if (is_digits(take_pdf_token(ahead)) && take_pdf_token(ahead) == "R") {

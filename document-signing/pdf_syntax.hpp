@@ -37,7 +37,7 @@ class PdfDictionary {
   explicit PdfDictionary(std::string_view value);  // empty for another kind of value
 
   std::string_view operator[](std::string_view key) const;  // dictionary["/Kids"]; empty where it is absent
-  const std::vector<PdfEntry>& entries() const { return entries_; }
+  const std::vector<PdfEntry>& entries() const& { return entries_; }
   bool empty() const { return entries_.empty(); }
 
   // The dictionary's text with some entries replaced, added or, with an empty value, left out. All others

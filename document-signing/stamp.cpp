@@ -32,6 +32,7 @@ using Surface = std::unique_ptr<cairo_surface_t, Release<cairo_surface_destroy>>
 using Canvas = std::unique_ptr<cairo_t, Release<cairo_destroy>>;
 using Layout = std::unique_ptr<PangoLayout, Release<g_object_unref>>;
 using FontDescription = std::unique_ptr<PangoFontDescription, Release<pango_font_description_free>>;
+using FontOptions = std::unique_ptr<cairo_font_options_t, Release<cairo_font_options_destroy>>;
 using Attributes = std::unique_ptr<PangoAttrList, Release<pango_attr_list_unref>>;
 
 cairo_status_t append_to_string(void* target, const unsigned char* data, unsigned int size) {
@@ -41,6 +42,14 @@ cairo_status_t append_to_string(void* target, const unsigned char* data, unsigne
 
 Layout lay_out(cairo_t* canvas, const Stamp& stamp) {
   Layout layout(pango_cairo_create_layout(canvas));
+  // Letters stand where the font wants them, not on the pixels of a screen.
+  PangoContext* const context = pango_layout_get_context(layout.get());
+  pango_context_set_round_glyph_positions(context, false);
+  const FontOptions options(cairo_font_options_create());
+  cairo_font_options_set_hint_style(options.get(), CAIRO_HINT_STYLE_NONE);
+  cairo_font_options_set_hint_metrics(options.get(), CAIRO_HINT_METRICS_OFF);
+  pango_cairo_context_set_font_options(context, options.get());
+
   std::string text = stamp.title;
   for (const std::string& line : stamp.lines) text += '\n' + line;
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
@@ -107,8 +116,9 @@ class Importer {
       }
     }
     if (text.starts_with("<<")) {
+      const PdfDictionary dictionary(text);
       std::string entries;
-      for (const PdfEntry& entry : PdfDictionary(text).entries())
+      for (const PdfEntry& entry : dictionary.entries())
         entries += fmt::format("{} {}\n", entry.key, value(entry.value));
       return "<<" + entries + ">>";
     }

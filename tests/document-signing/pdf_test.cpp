@@ -1,0 +1,176 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <regex>
+
+#include "document-signing/document_signing.hpp"
+#include "foundation/encoding.hpp"
+#include "tests/document-signing/sample_pdf.hpp"
+#include "tests/document-signing/workbench.hpp"
+#include "tests/support/identity.hpp"
+
+namespace vezuz_izev::testing {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+const Identity& signer() {
+  static const Identity identity = make_identity();
+  return identity;
+}
+
+PdfSignatureOptions default_options() {
+  return {.field_name = "Signature1",
+          .signer_name = "Nguyễn Thị Ánh Tuyết",
+          .reason = "Digitally signed by Nguyễn Thị Ánh Tuyết",
+          .appearance_text = "DIGITALLY SIGNED",
+          .signing_time = *parse_rfc3339("2026-03-01T08:15:00Z")};
+}
+
+Result<Bytes> sign_digest(const Sha256& digest) {
+  return signer().sign(DigestKind::sha256, digest);
+}
+
+PreparedPdf sign(Bytes pdf, const PdfSignatureOptions& options = default_options()) {
+  auto prepared = prepare_pdf_signature(std::move(pdf), options);
+  if (!prepared) throw std::runtime_error(prepared.error().message);
+  const auto signed_pdf = sign_prepared_pdf(*prepared, signer().certificate, sign_digest);
+  if (!signed_pdf) throw std::runtime_error(signed_pdf.error().message);
+  return std::move(*prepared);
+}
+
+// What a verifier does: take the bytes that the newest ByteRange names, and the structure between them.
+void expect_openssl_accepts(const Workbench& bench, const Bytes& pdf) {
+  const std::string newest(as_text(pdf).substr(as_text(pdf).rfind("/ByteRange"), 100));
+  std::smatch range;
+  ASSERT_TRUE(std::regex_search(newest, range, std::regex(R"(\[0 (\d+) (\d+) (\d+)\])")));
+  const std::size_t first = std::stoul(range[1]), second = std::stoul(range[2]),
+                    length = std::stoul(range[3]);
+  ASSERT_EQ(second + length, pdf.size());
+  ASSERT_TRUE(pdf[first] == '<' && pdf[second - 1] == '>');
+
+  Bytes content(pdf.begin(), pdf.begin() + static_cast<std::ptrdiff_t>(first));
+  content.insert(content.end(), pdf.begin() + static_cast<std::ptrdiff_t>(second), pdf.end());
+  bench.write("content", content);
+  bench.write("signature", decode_hex(as_text(pdf).substr(first + 1, second - first - 2)).value());
+  const auto outcome = bench.run(
+      "openssl cms -verify -inform DER -in signature -content content -binary -noverify -out /dev/null");
+  EXPECT_EQ(outcome.status, 0) << outcome.output;
+}
+
+void expect_accepted(const Workbench& bench, const Bytes& pdf) {
+  bench.write("signed.pdf", pdf);
+  const auto structure = bench.run("qpdf --check signed.pdf");
+  EXPECT_EQ(structure.status, 0) << structure.output;
+  EXPECT_THAT(
+      bench.run("pdfsig -nocert signed.pdf").output,
+      AllOf(HasSubstr("Signature is Valid"), HasSubstr("Total document signed"), Not(HasSubstr("Invalid"))));
+  expect_openssl_accepts(bench, pdf);
+}
+
+TEST(PdfSigning, verifiers_accept_documents_of_many_makers) {
+  const Workbench bench;
+  const auto made_by = [&](const std::string& command) {
+    const auto outcome = bench.run(command);
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    return bench.read("made.pdf");
+  };
+  Bytes without_last_line_end = sample_pdf();
+  without_last_line_end.pop_back();
+  Bytes with_line_in_front = sample_pdf();
+  const std::string_view line = "\r\n\r\n";
+  with_line_in_front.insert(with_line_in_front.begin(), line.begin(), line.end());
+  Bytes noise(25 << 20);
+  random_bytes(noise);
+  const std::string image = fmt::format("<</Length {}>>stream\n{}\nendstream", noise.size(), as_text(noise));
+
+  std::vector<std::pair<std::string, Bytes>> documents{
+      {"1000 pages", cairo_pdf(1000)},
+      {"browser",
+       made_by("echo '<p>Hóa đơn số 123</p>' >page.html && HOME=$PWD chromium --headless --no-sandbox "
+               "--disable-gpu --user-data-dir=$PWD/chromium --print-to-pdf=made.pdf page.html")},
+  };
+  for (const auto& [name, original] : std::vector(documents)) {
+    bench.write("original.pdf", original);
+    for (const std::string form :
+         {"--object-streams=generate", "--linearize", "--linearize --object-streams=generate"})
+      documents.emplace_back(name + ' ' + form, made_by("qpdf " + form + " original.pdf made.pdf"));
+  }
+  documents.emplace_back("joined", made_by("pdfunite original.pdf original.pdf made.pdf"));
+  documents.emplace_back("plain table", sample_pdf());
+  documents.emplace_back("no line end at the end", without_last_line_end);
+  documents.emplace_back("lines before the header", with_line_in_front);
+  documents.emplace_back("25 MiB", sample_pdf({.more_objects = {image}}));
+
+  for (const auto& [name, original] : documents) {
+    SCOPED_TRACE(name);
+    const PreparedPdf pdf = sign(original);
+    EXPECT_TRUE(std::ranges::equal(original, ByteView(pdf.document).first(original.size())));
+    EXPECT_EQ(pdf.field_name, "Signature1");
+    EXPECT_EQ(pdf.page_number, name.starts_with("1000 pages") ? 1000U : name == "joined" ? 2U : 1U);
+    expect_accepted(bench, pdf.document);
+  }
+}
+
+TEST(PdfSigning, earlier_signatures_stay_valid) {
+  const Workbench bench;
+  const PreparedPdf first = sign(sample_pdf());
+  const PreparedPdf second = sign(first.document);
+  PdfSignatureOptions efy = default_options();
+  efy.rectangle = PdfRectangle{20, 0, 210, 35};
+  efy.pkcs7_detached = true;
+  const PreparedPdf third = sign(second.document, efy);
+  EXPECT_EQ(second.field_name, "Signature2");
+  EXPECT_EQ(third.field_name, "Signature3");
+
+  expect_openssl_accepts(bench, third.document);
+  bench.write("signed.pdf", third.document);
+  EXPECT_EQ(bench.run("qpdf --check signed.pdf").status, 0);
+  const std::string report = bench.run("pdfsig -nocert signed.pdf").output;
+  EXPECT_EQ(bench.run("pdfsig -nocert signed.pdf | grep -c 'is Valid'").output, "3\n") << report;
+  EXPECT_THAT(report, AllOf(HasSubstr("ETSI.CAdES.detached"), HasSubstr("adbe.pkcs7.detached")));
+}
+
+// Where words stand on the page as it is shown, from its upper left corner.
+struct Word {
+  double left, top, right, bottom;
+};
+
+Word find_word(const std::string& boxes, const std::string& text) {
+  std::smatch word;
+  const std::regex pattern(
+      R"re(<word xMin="([\d.-]+)" yMin="([\d.-]+)" xMax="([\d.-]+)" yMax="([\d.-]+)">)re" + text);
+  if (!std::regex_search(boxes, word, pattern)) throw std::runtime_error("no word " + text + " in " + boxes);
+  return {std::stod(word[1]), std::stod(word[2]), std::stod(word[3]), std::stod(word[4])};
+}
+
+TEST(PdfSigning, the_reader_sees_an_upright_stamp_in_the_lower_right_corner) {
+  const Workbench bench;
+  for (const auto& [entries, width, height] : {
+           std::tuple{"/MediaBox[0 0 595 842]", 595, 842},
+           {"/MediaBox[0 0 595 842]/Rotate 90", 842, 595},
+           {"/MediaBox[0 0 595 842]/Rotate 180", 595, 842},
+           {"/MediaBox[0 0 595 842]/Rotate -90", 842, 595},
+           {"/MediaBox[0 0 595 842]/CropBox[100 200 500 600]", 400, 400},
+           {"/MediaBox[-300 842 295 0]/CropBox[-200 100 100 600]/Rotate 270", 500, 300},
+       }) {
+    SCOPED_TRACE(entries);
+    bench.write("signed.pdf", sign(sample_pdf({.page_entries = entries})).document);
+    const std::string boxes = bench.run("pdftotext -cropbox -bbox signed.pdf -").output;
+    const Word first = find_word(boxes, "DIGITALLY"), name = find_word(boxes, "Nguyễn"),
+               next = find_word(boxes, "Thị");
+    EXPECT_GT(first.left, width - 230);
+    EXPECT_GT(first.top, height - 80);
+    EXPECT_LT(next.right, width);
+    EXPECT_LT(name.bottom, height);
+    EXPECT_LT(name.right, next.left);
+    EXPECT_LT(first.bottom, name.bottom);
+  }
+}
+
+}  // namespace
+}  // namespace vezuz_izev::testing
