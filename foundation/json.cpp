@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 #include <iterator>
+#include <map>
 
 #include "foundation/json_scan.hpp"
 
@@ -46,6 +47,19 @@ void append_number(std::string& target, double value) {
   } else {
     target += digits.insert(static_cast<std::size_t>(point), 1, '.');
   }
+}
+
+// Room for the compact form when nothing in it needs an escape. A large document is then written without
+// moving it.
+std::size_t written_size(const Json& value) {
+  constexpr std::size_t LONGEST_NUMBER = 24;
+  std::size_t size = value.text() ? value.text()->size() + 2 : LONGEST_NUMBER;
+  if (value.array())
+    for (const Json& element : *value.array()) size += written_size(element) + 1;
+  if (value.object())
+    for (const JsonMember& member : value.object()->members())
+      size += member.name.size() + written_size(member.value) + 4;
+  return size;
 }
 
 class Writer {
@@ -145,19 +159,21 @@ Json sort_members(Json value) {
   if (JsonArray* array = value.array())
     for (Json& element : *array) element = sort_members(std::move(element));
   if (JsonObject* object = value.object()) {
-    auto& members = object->members();
-    for (JsonMember& member : members) member.value = sort_members(std::move(member.value));
-    // Backwards, so that `unique` keeps the last of a repeated name.
-    std::ranges::reverse(members);
-    std::ranges::stable_sort(members, {}, &JsonMember::name);
-    const auto repeated = std::ranges::unique(members, {}, &JsonMember::name);
-    members.erase(repeated.begin(), repeated.end());
+    std::map<std::string, Json> sorted;
+    for (JsonMember& member : object->members())
+      sorted.insert_or_assign(std::move(member.name), sort_members(std::move(member.value)));
+    object->members().clear();
+    while (!sorted.empty()) {
+      auto member = sorted.extract(sorted.begin());
+      object->add(std::move(member.key()), std::move(member.mapped()));
+    }
   }
   return value;
 }
 
 std::string write_json(const Json& value) {
   std::string text;
+  text.reserve(written_size(value));
   Writer(text, false).write(value);
   return text;
 }

@@ -23,8 +23,13 @@ using JsonArray = std::vector<Json>;
 // counts.
 class JsonObject {
  public:
-  JsonObject() = default;
+  JsonObject();
   JsonObject(std::initializer_list<JsonMember> members);
+  JsonObject(const JsonObject&);
+  JsonObject(JsonObject&&) noexcept;
+  JsonObject& operator=(const JsonObject&);
+  JsonObject& operator=(JsonObject&&) noexcept;
+  ~JsonObject();
 
   void add(std::string name, Json value);
   const Json* find(std::string_view name) const;
@@ -92,6 +97,14 @@ struct JsonMember {
   Json value;
   std::uint32_t name_end = 0;  // where the name ended in the text that was read
 };
+
+// Down here, where a member is complete.
+inline JsonObject::JsonObject() = default;
+inline JsonObject::JsonObject(const JsonObject&) = default;
+inline JsonObject::JsonObject(JsonObject&&) noexcept = default;
+inline JsonObject& JsonObject::operator=(const JsonObject&) = default;
+inline JsonObject& JsonObject::operator=(JsonObject&&) noexcept = default;
+inline JsonObject::~JsonObject() = default;
 
 // Why a text or a value was refused, in words that a dialect may send to its page.
 struct JsonFault {

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 #include <unicode/uchar.h>
-#include <unicode/utf8.h>
+#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <charconv>
@@ -16,8 +16,9 @@ namespace vezuz_izev {
 namespace {
 
 constexpr int MAX_DEPTH = 127;
+constexpr std::size_t USUAL_MEMBERS = 4;
 
-constexpr UChar32 BYTE_ORDER_MARK = 0xFEFF;
+constexpr char32_t BYTE_ORDER_MARK = 0xFEFF;
 
 // Of the relaxed grammar; "\r\n" comes first, so that it counts as one.
 constexpr std::string_view LINE_ENDS[] = {"\r\n", "\n", "\r", "\u2028", "\u2029"};
@@ -32,13 +33,6 @@ constexpr Escape ESCAPES[] = {{'"', '"'},  {'\\', '\\'}, {'/', '/'},  {'b', '\b'
 
 bool is_digit(char c) {
   return c >= '0' && c <= '9';
-}
-
-void append_character(std::string& target, UChar32 character) {
-  char bytes[U8_MAX_LENGTH];
-  std::size_t size = 0;
-  U8_APPEND_UNSAFE(bytes, size, character);
-  target.append(bytes, size);
 }
 
 // Every function that returns a boolean gives false after a fault.
@@ -102,6 +96,7 @@ class Reader {
     JsonObject object;
     auto& members = object.members();
     const bool is_read = read_list('}', "an object", [&] {
+      if (members.empty()) members.reserve(USUAL_MEMBERS);
       JsonMember& member = members.emplace_back();
       if (!read_name(member.name)) return false;
       member.name_end = static_cast<std::uint32_t>(at_);
@@ -155,8 +150,7 @@ class Reader {
   bool read_bare_name(std::string& name) {
     while (!is_at_end()) {
       std::size_t end = at_;
-      UChar32 character;
-      U8_NEXT(text_, end, text_.size(), character);
+      char32_t character = next_character(text_, end).value();
       const bool is_escaped = character == '\\' && end < text_.size() && text_[end] == 'u';
       if (is_escaped) {
         at_ = end + 1;
@@ -164,7 +158,8 @@ class Reader {
         end = at_;
       }
       const auto property = name.empty() ? UCHAR_ID_START : UCHAR_ID_CONTINUE;
-      const bool belongs = character == '$' || character == '_' || u_hasBinaryProperty(character, property) ||
+      const bool belongs = character == '$' || character == '_' ||
+                           u_hasBinaryProperty(static_cast<UChar32>(character), property) ||
                            (!name.empty() && (character == 0x200C || character == 0x200D));
       if (!belongs && is_escaped) return fail("invalid escape");
       if (!belongs) break;
@@ -206,7 +201,7 @@ class Reader {
       return true;
     }
     if (take('u')) {
-      UChar32 character;
+      char32_t character = 0;
       if (!read_unicode_escape(character)) return false;
       append_character(target, character);
       return true;
@@ -224,17 +219,17 @@ class Reader {
     std::uint32_t code = 0;
     if (letter == 'x' && !read_hex(2, code)) return false;
     if (letter == 'x' || letter == '0')
-      append_character(target, static_cast<UChar32>(code));
+      append_character(target, code);
     else
       target += letter == 'v' ? '\v' : letter;
     return true;
   }
 
   // Behind "\u"; takes both halves of a surrogate pair.
-  bool read_unicode_escape(UChar32& character) {
+  bool read_unicode_escape(char32_t& character) {
     std::uint32_t code = 0, second = 0;
     if (!read_hex(4, code)) return false;
-    character = static_cast<UChar32>(code);
+    character = code;
     if (!U16_IS_SURROGATE(code)) return true;
     const bool is_pair = U16_IS_SURROGATE_LEAD(code) && take("\\u");
     if (is_pair && !read_hex(4, second)) return false;
@@ -337,9 +332,8 @@ class Reader {
       return end != text_.npos;
     }
     std::size_t end = at_;
-    UChar32 character;
-    U8_NEXT(text_, end, text_.size(), character);
-    const bool is_space = u_isUWhiteSpace(character) || character == BYTE_ORDER_MARK;
+    const char32_t character = next_character(text_, end).value();
+    const bool is_space = u_isUWhiteSpace(static_cast<UChar32>(character)) || character == BYTE_ORDER_MARK;
     if (is_space) at_ = end;
     return is_space;
   }

@@ -7,16 +7,19 @@
 namespace vezuz_izev {
 
 // How many bytes of `text` may stand in a JSON string as they are: up to a quote, a backslash or a control
-// character. Documents travel as texts of many megabytes, so eight bytes are looked at in one step.
+// character. Documents travel as texts of many megabytes, so a whole block is looked at in one step.
 inline std::size_t plain_json_run(std::string_view text, char quote = '"') {
-  constexpr std::uint64_t ONES = 0x0101010101010101, HIGH_BITS = 0x8080808080808080;
-  const auto has_zero = [](std::uint64_t word) { return (word - ONES) & ~word & HIGH_BITS; };
-  const std::uint64_t quotes = ONES * static_cast<unsigned char>(quote), backslashes = ONES * '\\';
+  using Block [[gnu::vector_size(16)]] = std::uint8_t;
+  using Halves [[gnu::vector_size(16)]] = std::uint64_t;
+  const auto is_plain = [quote](const Block& bytes) {
+    const auto found = reinterpret_cast<Halves>((bytes == static_cast<std::uint8_t>(quote)) |
+                                                (bytes == '\\') | (bytes < 0x20));
+    return (found[0] | found[1]) == 0;
+  };
   std::size_t size = 0;
-  for (std::uint64_t word; size + sizeof word <= text.size(); size += sizeof word) {
-    std::memcpy(&word, text.data() + size, sizeof word);
-    const std::uint64_t controls = (word - ONES * 0x20) & ~word & HIGH_BITS;
-    if (has_zero(word ^ quotes) | has_zero(word ^ backslashes) | controls) break;
+  for (Block bytes; size + sizeof bytes <= text.size(); size += sizeof bytes) {
+    std::memcpy(&bytes, text.data() + size, sizeof bytes);
+    if (!is_plain(bytes)) break;
   }
   while (size < text.size() && text[size] != quote && text[size] != '\\' &&
          static_cast<unsigned char>(text[size]) >= 0x20)

@@ -8,7 +8,6 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <utility>
 
 namespace vezuz_izev {
 namespace {
@@ -47,12 +46,14 @@ bool continues_character(char byte) {
   return (byte & 0xC0) == 0x80;
 }
 
-// The character and its size in bytes; a negative one where the text is not UTF-8.
-std::pair<UChar32, std::size_t> character_at(std::string_view text, std::size_t start) {
-  std::size_t end = start;
+UChar32 decode(std::string_view text, std::size_t& at) {  // negative where the bytes are not UTF-8
   UChar32 character;
-  U8_NEXT(text, end, text.size(), character);
-  return {character, end - start};
+  U8_NEXT(text, at, text.size(), character);  // NOLINT(bugprone-inc-dec-in-conditions)
+  return character;
+}
+
+bool is_white_space(std::optional<char32_t> character) {
+  return character && u_isUWhiteSpace(static_cast<UChar32>(*character));
 }
 
 }  // namespace
@@ -65,24 +66,22 @@ std::size_t utf8_prefix(std::string_view text) {
   std::size_t at = 0;
   while ((at += ascii_run(text.substr(at))) < text.size()) {
     const std::size_t start = at;
-    UChar32 character;
-    U8_NEXT(text, at, text.size(), character);
-    if (character < 0) return start;
+    if (decode(text, at) < 0) return start;
   }
   return at;
 }
 
 std::string_view trim(std::string_view text) {
   while (!text.empty()) {
-    const auto [character, size] = character_at(text, 0);
-    if (!u_isUWhiteSpace(character)) break;
-    text.remove_prefix(size);
+    std::size_t end = 0;
+    if (!is_white_space(next_character(text, end))) break;
+    text.remove_prefix(end);
   }
   while (!text.empty()) {
     std::size_t last = text.size() - 1;
     while (last > 0 && continues_character(text[last])) --last;
-    const auto [character, size] = character_at(text, last);
-    if (!u_isUWhiteSpace(character) || last + size != text.size()) break;
+    std::size_t end = last;
+    if (!is_white_space(next_character(text, end)) || end != text.size()) break;
     text = text.substr(0, last);
   }
   return text;
@@ -108,6 +107,18 @@ std::string ascii_upper(std::string_view text) {
   for (char& character : upper)
     if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
   return upper;
+}
+
+std::optional<char32_t> next_character(std::string_view text, std::size_t& at) {
+  const UChar32 character = decode(text, at);
+  return character < 0 ? std::nullopt : std::optional(static_cast<char32_t>(character));
+}
+
+void append_character(std::string& text, char32_t character) {
+  char bytes[U8_MAX_LENGTH];
+  std::size_t size = 0;
+  U8_APPEND_UNSAFE(bytes, size, character);
+  text.append(bytes, size);
 }
 
 std::size_t character_count(std::string_view text) {

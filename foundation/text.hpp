@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,10 @@ std::string upper_case(std::string_view text);
 
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
+
+// The character that begins at `at`, which then moves behind it; nothing where the bytes are not UTF-8.
+std::optional<char32_t> next_character(std::string_view text, std::size_t& at);
+void append_character(std::string& text, char32_t character);
 
 std::size_t character_count(std::string_view text);  // code points
 

@@ -1,10 +1,9 @@
 #include "foundation/xml_text.hpp"
 
-#include <unicode/utf8.h>
-
 #include <algorithm>
 #include <charconv>
 
+#include "foundation/text.hpp"
 #include "foundation/xml.hpp"
 
 namespace vezuz_izev {
@@ -62,13 +61,10 @@ void append_resolved(std::string& target, std::string_view reference) {
     return;
   }
   const bool is_hex = reference.starts_with("#x");
-  UChar32 character = 0;
+  std::uint32_t character = 0;
   std::from_chars(reference.data() + (is_hex ? 2 : 1), reference.data() + reference.size(), character,
                   is_hex ? 16 : 10);
-  char bytes[U8_MAX_LENGTH];
-  std::size_t size = 0;
-  U8_APPEND_UNSAFE(bytes, size, character);
-  target.append(bytes, size);
+  append_character(target, character);
 }
 
 void append_with_line_ends(std::string& target, std::string_view text) {

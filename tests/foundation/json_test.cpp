@@ -71,7 +71,7 @@ TEST(Json, reads_127_levels) {
   };
   EXPECT_TRUE(parse_json(in_member(126)));
   EXPECT_FALSE(parse_json(in_member(127)));
-  EXPECT_FALSE(parse_json(std::string(10'000'000, '['), JsonGrammar::relaxed));
+  EXPECT_FALSE(parse_json(nested(1'000'000), JsonGrammar::relaxed));
 }
 
 TEST(Json, reads_the_relaxed_grammar) {

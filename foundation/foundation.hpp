@@ -1,0 +1,22 @@
+#pragma once
+
+// The ground floor, in the order in which a caller meets it. Include what you use; this page is the index.
+
+#include "foundation/bytes.hpp"   // Bytes and views of them
+#include "foundation/result.hpp"  // errors as values: Result<T>, ServiceError
+#include "foundation/secret.hpp"  // PINs and keys that are wiped
+#include "foundation/text.hpp"    // Unicode: white space, case, length
+
+#include "foundation/encoding.hpp"  // Base64, hexadecimal, UUIDs
+#include "foundation/time.hpp"      // clocks and RFC 3339
+#include "foundation/url.hpp"       // URLs and origins as browsers read them
+
+#include "foundation/json.hpp"         // JSON values, read and written
+#include "foundation/json_record.hpp"  // records from JSON values, with their faults in words
+#include "foundation/xml.hpp"          // XML events, namespaces and the canonical form
+
+#include "foundation/certificate.hpp"  // X.509 certificates
+#include "foundation/crypto.hpp"       // digests, ciphers, chance
+
+#include "foundation/files.hpp"             // small files, replaced whole
+#include "foundation/user_directories.hpp"  // where a user's files belong
