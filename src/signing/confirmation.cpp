@@ -77,11 +77,13 @@ Task<Result<ConfirmationAnswer>> await_local_confirmation(ConfirmationRequest re
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
 
   const auto executor = co_await asio::this_coro::executor;
+  const auto time_limit = std::chrono::steady_clock::now() + service.confirmation_timeout;
   Deadline deadline(executor, service.confirmation_timeout);
   auto reply = service.ui->request_confirmation(std::move(request));
   const std::size_t first = co_await first_of(cancellation, deadline.passed(), reply.settled());
   if (first == 0) co_return std::unexpected(website_disconnected_error());
-  if (first == 1)
+  // An answer that wakes this task just before the timer does is as late.
+  if (first == 1 || std::chrono::steady_clock::now() >= time_limit)
     co_return failure("signing_timeout", "local signing confirmation expired before it was approved");
 
   dialog.settled();

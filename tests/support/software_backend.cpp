@@ -125,7 +125,9 @@ Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string toke
     for (const Bytes& digest : digests) signatures.push_back(make_signature(identity, kind, digest));
     return Result<std::vector<TokenSignature>>(std::move(signatures));
   };
-  co_return co_await run_blocking(std::move(make_signatures));
+  auto signatures = co_await run_blocking(std::move(make_signatures));
+  if (tamper) tamper(*signatures);
+  co_return signatures;
 }
 
 }  // namespace vezuz_izev::testing

@@ -16,6 +16,9 @@ class SoftwareBackend final : public SignerBackend, public PdfSignerBackend {
   // Called when a signature is asked for, before anything else happens.
   std::function<void()> when_signing;
 
+  // Changes what the token returns, as a faulty one would.
+  std::function<void(std::vector<TokenSignature>& signatures)> tamper;
+
   // What the next signatures answer instead of signing; the same for the dry run of a document.
   std::optional<ServiceError> signing_failure;
   std::optional<ServiceError> preparation_failure;

@@ -1,0 +1,141 @@
+#include <gmock/gmock.h>
+
+#include "foundation/encoding.hpp"
+#include "signing/signing.hpp"
+#include "tests/support/signing_setup.hpp"
+
+// Signing with a token that another machine holds.
+namespace vezuz_izev {
+namespace {
+
+using namespace testing;
+using ::testing::IsEmpty;
+
+constexpr char ORIGIN[] = "https://hoadon.d-erazado-com-vn.example";
+
+// The other machine: its person always approves, its token is `backend`.
+class Holder final : public HolderSession {
+ public:
+  explicit Holder(std::shared_ptr<SoftwareBackend> backend) : backend_(std::move(backend)) {}
+
+  Task<Result<TokenSignature>> sign_digest(RemoteDigestRequest request) override {
+    asked_.push_back(request.origin + " " + request.request_id + " " + request.description.value_or("-"));
+    SecretText pin = SecretText::copy_of(SigningSetup::PIN);
+    co_return co_await backend_->sign_sha256_digest(request.holder_token_id, request.digest, std::move(pin));
+  }
+  Task<Result<SignedPdf>> sign_pdf(RemotePdfRequest request) override {
+    asked_.push_back(request.origin + " " + request.request_id + " " + request.description.value_or("-"));
+    PdfSignJob job{.signature_id = request.signature_id,
+                   .token_id = request.holder_token_id,
+                   .pdf = std::move(request.pdf),
+                   .pin = SecretText::copy_of(SigningSetup::PIN)};
+    co_return co_await backend_->sign_pdf(std::move(job));
+  }
+
+  std::vector<std::string> asked_;
+
+ private:
+  std::shared_ptr<SoftwareBackend> backend_;
+};
+
+class SharedToken : public ::testing::Test {
+ protected:
+  SharedToken() {
+    const TokenCertificateEntry held = setup_.token;
+    holder_ = std::make_shared<Holder>(setup_.backend);
+    setup_.service->backend = std::make_shared<SoftwareBackend>("");  // nothing is plugged in here
+    entry_ = {.token = held, .holder_token_id = held.token_id, .origins = {ORIGIN}, .session = holder_};
+    entry_.token.token_id = "remote:1";
+    entry_.token.remote = true;
+    entry_.token.certificate_fingerprint = "the holder checks this";
+    setup_.service->remote_tokens->entries["remote:1"] = entry_;
+  }
+
+  SignDigestRequest digest_request() {
+    return {.service = setup_.service,
+            .origin = ORIGIN,
+            .client_request_id = "c1",
+            .digest_base64 = base64(Sha256{}),
+            .description = "Tờ khai",
+            .cancel = gone_};
+  }
+
+  std::vector<SigningRequestRecord> rows() { return setup_.service->store->list_recent_requests(9).value(); }
+
+  SigningSetup setup_;
+  std::shared_ptr<Holder> holder_;
+  RemoteTokenEntry entry_;
+  std::shared_ptr<CancellationSignal> gone_ = std::make_shared<CancellationSignal>();
+  Runtime runtime_;
+};
+
+TEST_F(SharedToken, signs_where_it_is_plugged_in) {
+  const auto digest = runtime_.run(sign_digest(digest_request())).value();
+  PdfSigningRequest document{.pdf = copy_bytes(as_bytes("%PDF-")),
+                             .signature_id = "S1",
+                             .service = setup_.service,
+                             .origin = ORIGIN,
+                             .client_request_id = "c2",
+                             .file_name = "a.pdf",
+                             .cancellation = gone_};
+  const auto pdf = runtime_.run(sign_pdf_for_origin(std::move(document))).value();
+  EXPECT_EQ(pdf.field_name, "S1");
+  EXPECT_THAT(holder_->asked_, ::testing::ElementsAre(ORIGIN + (" " + digest.signing_request_id) + " Tờ khai",
+                                                      ORIGIN + (" " + pdf.signing_request_id) + " -"));
+
+  for (const auto& row : rows()) EXPECT_EQ(row.state, SigningRequestState::succeeded);
+  EXPECT_THAT(setup_.user->dialogs(), IsEmpty());
+  EXPECT_FALSE(setup_.service->store->website_is_paired(ORIGIN).value());
+  EXPECT_THAT(setup_.service->tokens.pin_cache.entries, IsEmpty());
+}
+
+TEST_F(SharedToken, signs_no_sha1) {
+  LegacySha1Request single{.service = setup_.service, .origin = ORIGIN, .cancellation = gone_};
+  EXPECT_EQ(runtime_.run(sign_legacy_sha1_digest(std::move(single))).error().code, "sha1_remote_unsupported");
+  Sha1BatchRequest batch{
+      .service = setup_.service, .origin = ORIGIN, .digests = {Sha1{}}, .cancellation = gone_};
+  EXPECT_EQ(runtime_.run(sign_sha1_digest_batch(std::move(batch))).error().code, "sha1_remote_unsupported");
+  EXPECT_THAT(rows(), IsEmpty());
+}
+
+TEST_F(SharedToken, signs_only_within_its_grant) {
+  UtcTime now = parse_rfc3339("2026-03-01T08:00:00Z").value();
+  RemoteTokenRegistry& registry = *setup_.service->remote_tokens;
+  registry.clock = [&] { return now; };
+  struct Case {
+    std::string code;
+    std::function<void(RemoteTokenEntry&)> change;
+  };
+  for (const Case& c : {
+           Case{"", [](auto& entry) { entry.token.active_until = "2026-03-01T08:00:01Z"; }},
+           Case{"remote_token_not_found",
+                [](auto& entry) { entry.token.active_until = "2026-03-01T15:00:00+07:00"; }},
+           Case{"remote_origin_denied",
+                [](auto& entry) {
+                  entry.origins = {"https://other.example"};
+                  entry.token.status = "reconnecting";
+                }},
+           Case{"remote_reconnecting",
+                [](auto& entry) {
+                  entry.token.status = "reconnecting";
+                  entry.token.quota_remaining = 0;
+                }},
+           Case{"remote_grant_expired", [](auto& entry) { entry.token.status = "ended"; }},
+           Case{"remote_quota_exhausted", [](auto& entry) { entry.token.quota_remaining = 0; }},
+           Case{"remote_disconnected", [](auto& entry) { entry.session = nullptr; }},
+       }) {
+    registry.entries["remote:1"] = entry_;
+    c.change(registry.entries["remote:1"]);
+    const auto grant = check_remote_token_grant(registry, ORIGIN, "remote:1");
+    EXPECT_EQ(grant ? "" : grant.error().code, c.code);
+  }
+
+  // The holder goes after the token was chosen: the request is closed with the reason.
+  registry.entries["remote:1"] = entry_;
+  registry.entries["remote:1"].session = nullptr;
+  EXPECT_EQ(runtime_.run(sign_digest(digest_request())).error().code, "remote_disconnected");
+  EXPECT_EQ(rows().front().error_code, "remote_disconnected");
+}
+
+}  // namespace
+}  // namespace vezuz_izev
