@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <deque>
 #include <thread>
+#include <unordered_map>
 
 namespace vezuz_izev {
 
@@ -34,7 +35,8 @@ class EventWaiter {
   }
 
   Task<> rung() {
-    // A receive that was taken back says so in the channel's own code; the rest of the house knows one code for it.
+    // A receive that was taken back says so in the channel's own code; the rest of the house knows one code
+    // for it.
     const auto [error] = co_await bell_->async_receive(asio::as_tuple(asio::use_awaitable));
     if (error) throw boost::system::system_error(asio::error::operation_aborted);
   }
@@ -53,13 +55,19 @@ void Event::fire() {
   for (const auto& bell : state->bells) bell->try_send(boost::system::error_code());
 }
 
+void Event::clear() {
+  std::lock_guard lock(state_->mutex);
+  state_->fired = false;
+}
+
 Task<> Event::wait() {
   std::vector<Event*> only(1, this);
   co_await first_of(std::move(only));
 }
 
 Task<std::size_t> first_of(std::vector<Event*> events) {
-  EventWaiter waiter(co_await asio::this_coro::executor, events);
+  const auto executor = co_await asio::this_coro::executor;
+  EventWaiter waiter(executor, events);
   while (true) {
     for (std::size_t i = 0; i < events.size(); ++i)
       if (events[i]->fired()) co_return i;
@@ -81,7 +89,8 @@ Deadline::~Deadline() {
 }
 
 Task<> sleep_for(std::chrono::nanoseconds duration) {
-  asio::steady_timer timer(co_await asio::this_coro::executor, duration);
+  const auto executor = co_await asio::this_coro::executor;
+  asio::steady_timer timer(executor, duration);
   co_await timer.async_wait(asio::use_awaitable);
 }
 
@@ -91,6 +100,7 @@ class GrowingPool {
  public:
   void submit(std::function<void()> job) {
     std::lock_guard lock(mutex_);
+    if (stopping_) return;  // whoever waits for it is being ended too
     jobs_.push_back(std::move(job));
     if (jobs_.size() > idle_) threads_.emplace_back([this] { work(); });
     work_.notify_one();
@@ -148,6 +158,52 @@ class PoolService final : public asio::execution_context::service, public Blocki
   GrowingPool pool_;
 };
 
+// Every running task, so that the runtime can end them in order: by cancelling them while its threads still
+// run.
+class TaskRegistry final : public asio::execution_context::service {
+ public:
+  using key_type = TaskRegistry;
+  static inline asio::execution_context::id id;
+
+  explicit TaskRegistry(asio::execution_context& context) : service(context) {}
+
+  static TaskRegistry& of(const asio::any_io_executor& executor) {
+    return asio::use_service<TaskRegistry>(asio::query(executor, asio::execution::context));
+  }
+
+  // False when no task may start any more.
+  bool add(const void* key, TaskHandle task) {
+    std::lock_guard lock(mutex_);
+    if (ending_) return false;
+    tasks_.emplace(key, std::move(task));
+    return true;
+  }
+
+  void remove(const void* key) {
+    std::lock_guard lock(mutex_);
+    tasks_.erase(key);
+    if (tasks_.empty()) none_left_.notify_all();
+  }
+
+  void end_all(std::chrono::nanoseconds patience) {
+    std::unique_lock lock(mutex_);
+    ending_ = true;
+    for (auto& [key, task] : tasks_) task.cancel();
+    none_left_.wait_for(lock, patience, [this] { return tasks_.empty(); });
+  }
+
+ private:
+  void shutdown() override {
+    std::lock_guard lock(mutex_);
+    tasks_.clear();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable none_left_;
+  std::unordered_map<const void*, TaskHandle> tasks_;
+  bool ending_ = false;
+};
+
 }  // namespace
 
 BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
@@ -155,12 +211,14 @@ BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
 }
 
 void TaskHandle::cancel() {
-  asio::post(state_->strand, [state = state_] { state->cancellation.emit(asio::cancellation_type::terminal); });
+  asio::post(state_->strand,
+             [state = state_] { state->cancellation.emit(asio::cancellation_type::terminal); });
 }
 
 Task<> TaskHandle::stop(CancellationSignal& signal, std::chrono::nanoseconds patience) {
   signal.fire();
-  Deadline deadline(co_await asio::this_coro::executor, patience);
+  const auto executor = co_await asio::this_coro::executor;
+  Deadline deadline(executor, patience);
   if (co_await first_of(finished(), deadline.passed()) == 0) co_return;
   cancel();
   co_await finished().wait();
@@ -170,19 +228,26 @@ TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
   TaskHandle handle;
   handle.state_ = std::make_shared<TaskHandle::State>(executor);
   const auto state = handle.state_;
-  asio::co_spawn(state->strand, std::move(task),
-                 asio::bind_cancellation_slot(state->cancellation.slot(), [state](std::exception_ptr error) {
-                   state->finished.fire();
-                   if (!error) return;
-                   try {
-                     std::rethrow_exception(error);
-                   } catch (const boost::system::system_error& failure) {
-                     if (failure.code() != asio::error::operation_aborted)
-                       fmt::print(stderr, "task failed: {}\n", failure.what());
-                   } catch (const std::exception& failure) {
-                     fmt::print(stderr, "task failed: {}\n", failure.what());
-                   }
-                 }));
+  TaskRegistry& registry = TaskRegistry::of(executor);
+  if (!registry.add(state.get(), handle)) {
+    state->finished.fire();
+    return handle;
+  }
+  asio::co_spawn(
+      state->strand, std::move(task),
+      asio::bind_cancellation_slot(state->cancellation.slot(), [state, &registry](std::exception_ptr error) {
+        state->finished.fire();
+        registry.remove(state.get());
+        if (!error) return;
+        try {
+          std::rethrow_exception(error);
+        } catch (const boost::system::system_error& failure) {
+          if (failure.code() != asio::error::operation_aborted)
+            fmt::print(stderr, "task failed: {}\n", failure.what());
+        } catch (const std::exception& failure) {
+          fmt::print(stderr, "task failed: {}\n", failure.what());
+        }
+      }));
   return handle;
 }
 
@@ -197,11 +262,14 @@ Runtime::Runtime(unsigned workers) : state_(std::make_unique<State>()) {
 }
 
 Runtime::~Runtime() {
+  TaskRegistry::of(executor()).end_all(std::chrono::seconds(2));
   state_->context.stop();
   for (std::thread& worker : state_->workers) worker.join();
   asio::use_service<PoolService>(state_->context).join();
 }
 
-asio::any_io_executor Runtime::executor() { return state_->context.get_executor(); }
+asio::any_io_executor Runtime::executor() {
+  return state_->context.get_executor();
+}
 
 }  // namespace vezuz_izev

@@ -28,6 +28,9 @@ class Event {
 
  private:
   friend class EventWaiter;
+  template <class T>
+  friend class Channel;
+  void clear();  // a channel's events happen again and again
   using Bell = asio::experimental::concurrent_channel<void(boost::system::error_code)>;
   struct State {
     std::atomic<bool> fired{false};
@@ -37,8 +40,9 @@ class Event {
   std::shared_ptr<State> state_;
 };
 
-// Wakes at the first of several events and says which, as an index. When more than one has happened by then, the one
-// named first wins: `first_of(cancelled, deadline, answered)` never returns an answer after a cancellation.
+// Wakes at the first of several events and says which, as an index. When more than one has happened by then,
+// the one named first wins: `first_of(cancelled, deadline, answered)` never returns an answer after a
+// cancellation.
 Task<std::size_t> first_of(std::vector<Event*> events);
 
 template <std::same_as<Event>... More>
@@ -67,8 +71,8 @@ class Deadline {
 
 Task<> sleep_for(std::chrono::nanoseconds duration);
 
-// A value that travels once, from any thread to one waiting task. A sender that is destroyed without sending, or a
-// receiver that is gone, ends the exchange for the other side.
+// A value that travels once, from any thread to one waiting task. A sender that is destroyed without sending,
+// or a receiver that is gone, ends the exchange for the other side.
 template <class T>
 class OneShot {
   struct State {
@@ -150,8 +154,81 @@ class OneShot {
   }
 };
 
-// Threads for calls that block. Their number grows with demand, since one of them may wait for a person while others
-// queue for the token.
+// A queue with room for `capacity` values, between tasks and threads.
+template <class T>
+class Channel {
+ public:
+  explicit Channel(std::size_t capacity) : capacity_(capacity) { room_.fire(); }
+
+  // For `first_of`: fired while a value waits, or the channel is closed.
+  Event& ready() { return ready_; }
+
+  bool try_send(T value) { return push(value); }
+
+  // Waits for room. False when the channel is closed.
+  Task<bool> send(T value) {
+    while (!push(value)) {
+      if (closed()) co_return false;
+      co_await room_.wait();
+    }
+    co_return true;
+  }
+
+  std::optional<T> take() {
+    std::lock_guard lock(mutex_);
+    if (values_.empty()) return std::nullopt;
+    std::optional<T> value(std::move(values_.front()));
+    values_.pop_front();
+    if (values_.empty() && !closed_) ready_.clear();
+    room_.fire();
+    return value;
+  }
+
+  // None when the channel is closed and everything in it was received.
+  Task<std::optional<T>> receive() {
+    while (true) {
+      co_await ready_.wait();
+      std::optional<T> value = take();
+      if (value || drained()) co_return value;
+    }
+  }
+
+  void close() {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+    ready_.fire();
+    room_.fire();
+  }
+
+  bool closed() const {
+    std::lock_guard lock(mutex_);
+    return closed_;
+  }
+
+ private:
+  bool drained() const {
+    std::lock_guard lock(mutex_);
+    return closed_ && values_.empty();
+  }
+
+  bool push(T& value) {
+    std::lock_guard lock(mutex_);
+    if (closed_ || values_.size() >= capacity_) return false;
+    values_.push_back(std::move(value));
+    if (values_.size() == capacity_) room_.clear();
+    ready_.fire();
+    return true;
+  }
+
+  mutable std::mutex mutex_;
+  std::deque<T> values_;
+  std::size_t capacity_;
+  bool closed_ = false;
+  Event ready_, room_;
+};
+
+// Threads for calls that block. Their number grows with demand, since one of them may wait for a person while
+// others queue for the token.
 class BlockingPool {
  public:
   static BlockingPool& of(const asio::any_io_executor& executor);
@@ -183,8 +260,8 @@ struct BlockingOutcome<void> {
   }
 };
 
-// Runs `call` on the blocking pool. If the waiting task is cancelled, the call still runs to its end; so it must own
-// all that it touches.
+// Runs `call` on the blocking pool. If the waiting task is cancelled, the call still runs to its end; so it
+// must own all that it touches.
 template <class Call, class Value = std::invoke_result_t<Call&>>
 Task<Value> run_blocking(Call call) {
   auto outcome = std::make_shared<BlockingOutcome<Value>>();
@@ -229,11 +306,12 @@ class TaskHandle {
   std::shared_ptr<State> state_;
 };
 
-// Starts a task beside the others. An exception that leaves it is a bug and is reported on standard error; the
-// unwinding of a cancelled task is not.
+// Starts a task beside the others. An exception that leaves it is a bug and is reported on standard error;
+// the unwinding of a cancelled task is not. While the runtime ends, the task is dropped unstarted.
 TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
 
-// Two worker threads and the blocking pool. The destructor ends every task where it waits; no new one may start then.
+// Two worker threads and the blocking pool. The destructor cancels every task and waits until they have
+// unwound, then for the calls on the blocking pool.
 class Runtime {
  public:
   explicit Runtime(unsigned workers = 2);

@@ -1,6 +1,7 @@
 // The heavy standard and Asio headers, compiled once for every floor above.
 #pragma once
 
+#include <atomic>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
@@ -9,9 +10,9 @@
 #include <boost/asio/strand.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <atomic>
 #include <chrono>
 #include <concepts>
+#include <deque>
 #include <expected>
 #include <functional>
 #include <future>

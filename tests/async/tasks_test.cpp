@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "async/async.hpp"
 
 namespace vezuz_izev {
@@ -26,7 +28,8 @@ TEST(Events, wake_a_task_from_another_thread) {
 TEST(BlockingCalls, return_values_and_exceptions) {
   Runtime runtime;
   EXPECT_EQ(runtime.run(run_blocking([] { return 7; })), 7);
-  EXPECT_THROW(runtime.run(run_blocking([]() -> int { throw std::runtime_error("broken"); })), std::runtime_error);
+  EXPECT_THROW(runtime.run(run_blocking([]() -> int { throw std::runtime_error("broken"); })),
+               std::runtime_error);
 }
 
 // A guard as the signing flows have it: what must happen on every way out stands in a destructor.
@@ -59,6 +62,59 @@ TEST(Tasks, unwind_when_the_runtime_ends) {
   EXPECT_EQ(closed.get_future().wait_for(0s), std::future_status::ready);
 }
 
+struct StartsTaskWhenLeaving {
+  asio::any_io_executor executor;
+  std::promise<void>& closed;
+  ~StartsTaskWhenLeaving() { spawn(executor, wait_for_ever(closed)); }
+};
+
+Task<> leave_with_a_task(std::promise<void>& closed) {
+  const auto executor = co_await asio::this_coro::executor;
+  StartsTaskWhenLeaving guard{executor, closed};
+  Event never;
+  co_await never.wait();
+}
+
+TEST(Tasks, do_not_start_while_the_runtime_ends) {
+  std::promise<void> closed;
+  const auto before = std::chrono::steady_clock::now();
+  {
+    Runtime runtime;
+    runtime.spawn(leave_with_a_task(closed));
+    runtime.run(sleep_for(10ms));
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+}
+
+// Tasks, timers, blocking calls and events of other threads, all under way when the runtime goes.
+TEST(Tasks, of_every_kind_survive_the_end_of_the_runtime) {
+  for (int round = 0; round < 30; ++round) {
+    auto rung = std::make_shared<Event>();
+    std::atomic<bool> over = false;
+    std::thread ringer([&] {
+      while (!over) rung->fire();
+    });
+    {
+      Runtime runtime;
+      for (int i = 0; i < 50; ++i) {
+        runtime.spawn([](std::shared_ptr<Event> rung) -> Task<> {
+          while (true) {
+            const auto executor = co_await asio::this_coro::executor;
+            Deadline deadline(executor, 100us);
+            Event never;
+            co_await first_of(never, deadline.passed());
+            co_await run_blocking([] { std::this_thread::yield(); });
+            co_await rung->wait();
+          }
+        }(rung));
+      }
+      runtime.run(sleep_for(2ms));
+    }
+    over = true;
+    ringer.join();
+  }
+}
+
 TEST(Tasks, that_ignore_the_signal_are_cancelled_after_the_patience) {
   Runtime runtime;
   std::promise<void> closed;
@@ -71,8 +127,32 @@ TEST(Tasks, that_ignore_the_signal_are_cancelled_after_the_patience) {
 TEST(OneShots, end_when_the_sender_goes_without_a_word) {
   Runtime runtime;
   auto [sender, receiver] = OneShot<int>::make();
-  { auto gone = std::move(sender); }
+  {
+    auto gone = std::move(sender);
+  }
   EXPECT_EQ(runtime.run(receiver.receive()), std::nullopt);
+}
+
+Task<> send_numbers(Channel<int>& channel, int count) {
+  for (int i = 0; i < count; ++i) co_await channel.send(i);
+  channel.close();
+}
+
+Task<int> count_in_order(Channel<int>& channel) {
+  int expected = 0;
+  while (const auto number = co_await channel.receive())
+    if (*number == expected) ++expected;
+  co_return expected;
+}
+
+TEST(Channels, keep_order_and_hold_the_sender_back) {
+  Runtime runtime;
+  Channel<int> channel(3);
+  runtime.spawn(send_numbers(channel, 10'000));
+  runtime.run(sleep_for(5ms));
+  EXPECT_FALSE(channel.try_send(-1));
+  EXPECT_EQ(runtime.run(count_in_order(channel)), 10'000);
+  EXPECT_FALSE(channel.try_send(-1));
 }
 
 }  // namespace
