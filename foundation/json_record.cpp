@@ -31,7 +31,7 @@ JsonRecord::JsonRecord(const Json& value, std::string_view name, JsonRecordRules
     : value_(value), name_(name), rules_(rules), object_(value.object()) {
   if (object_)
     known_.resize(object_->members().size());
-  else if (rules.arrays && value.array())
+  else if (rules.takes_arrays && value.array())
     array_ = value.array();
   else
     note_fault(0, json_type_fault(value, "struct " + name_));
@@ -87,7 +87,7 @@ std::optional<JsonFault> JsonRecord::first_fault() {
                record_fault(fmt::format("invalid length {}, expected struct {} with {} element{}",
                                         *too_short_, name_, declared_, declared_ == 1 ? "" : "s"),
                             value_.end));
-  if (object_ && !rules_.unknown) {
+  if (object_ && !rules_.skips_unknown) {
     const auto unknown = std::ranges::find(known_, false);
     if (unknown != known_.end()) {
       const auto position = static_cast<std::size_t>(unknown - known_.begin());

@@ -16,13 +16,12 @@
 //     return record.finish(std::move(person));
 //   }
 //
-// After a fault the reader goes on with empty values, and `finish` reports the fault that stands first in the
-// text.
+// After a fault it goes on with empty values, and `finish` reports the fault that stands first in the text.
 namespace vezuz_izev {
 
 struct JsonRecordRules {
-  bool arrays = false;  // the record may also be an array of its members' values in declared order
-  bool unknown = true;  // other members are skipped; false: they are refused
+  bool takes_arrays = false;  // also an array of the members' values in declared order
+  bool skips_unknown = true;  // otherwise a member that the record does not know is refused
 };
 
 // One member's name, or all its accepted spellings: `{"mst", "MST"}`.
@@ -39,26 +38,26 @@ class JsonNames {
 
 class JsonRecord {
  public:
-  // `value` must outlive the record reader. `name` appears in faults: "invalid type: null, expected struct
-  // Person".
+  // `value` must outlive this. `name` appears in faults: "invalid type: null, expected struct Person".
   JsonRecord(const Json& value, std::string_view name, JsonRecordRules rules = {});
 
-  // `read` takes the member's value and gives a JsonResult<T>; so does each verb's result without the
-  // wrapping.
+  // Each takes a reader that makes a JsonResult<T> of the member's value, and gives the T.
+
+  // The member must be there.
   template <class Read>
-  auto required(const JsonNames& names, Read&& read) {  // must be there
+  auto required(const JsonNames& names, Read&& read) {
     return take(member(names, true), read);
   }
+  // It may be missing, and is then T{}; null is for `read` to judge.
   template <class Read>
-  auto defaulted(const JsonNames& names,
-                 Read&& read) {  // may be missing, and is T{} then; null must suit `read`
+  auto defaulted(const JsonNames& names, Read&& read) {
     return take(member(names, false), read);
   }
+  // It may be missing or null, and is then nothing. In an array it must have its place.
   template <class Read>
-  auto optional(const JsonNames& names,
-                Read&& read) {  // may be missing or null; in an array it must have its place
+  auto optional(const JsonNames& names, Read&& read) {
     using Value = typename std::invoke_result_t<Read, const Json&>::value_type;
-    const Json* value = member(names, !is_object());
+    const Json* value = member(names, array_ != nullptr);
     return value && !value->is_null() ? std::optional<Value>(take(value, read)) : std::nullopt;
   }
 
@@ -78,7 +77,6 @@ class JsonRecord {
     return result ? std::move(*result) : Value{};
   }
 
-  bool is_object() const { return object_ != nullptr; }
   const Json* member(const JsonNames& names, bool is_required);
   void note_value_fault(JsonFault fault);  // of the member that was looked up last
   void note_fault(std::size_t position, JsonFault fault);
@@ -103,8 +101,8 @@ JsonResult<std::string> json_text(const Json& value);
 JsonResult<bool> json_boolean(const Json& value);
 JsonResult<Json> json_value(const Json& value);  // anything, as it is
 
-JsonFault json_type_fault(const Json& value,
-                          std::string_view expected);  // "invalid type: null, expected a string"
+// "invalid type: null, expected a string"
+JsonFault json_type_fault(const Json& value, std::string_view expected);
 JsonFault json_integer_fault(const Json& value, bool is_signed, int bits);
 
 template <std::integral T>
@@ -139,14 +137,10 @@ template <class Read>
 auto json_nullable(Read read) {
   return [read](const Json& value) {
     using Value = typename std::invoke_result_t<Read, const Json&>::value_type;
-    JsonResult<std::optional<Value>> result;
-    if (value.is_null()) return result;
-    auto inner = read(value);
-    if (inner)
-      result = std::move(*inner);
-    else
-      result = std::unexpected(std::move(inner.error()));
-    return result;
+    JsonResult<std::optional<Value>> nothing;
+    if (value.is_null()) return nothing;
+    auto result = read(value);
+    return result ? JsonResult<std::optional<Value>>(std::move(*result)) : std::unexpected(result.error());
   };
 }
 

@@ -55,10 +55,9 @@ struct XmlEvent {
   };
 
   Kind kind;
-  std::string_view
-      source;  // the event byte for byte; all events together are the whole text but a byte order mark
-  std::string_view name;   // of a tag, with its prefix
-  std::size_t offset = 0;  // where `source` stands in the text
+  std::string_view source;  // byte for byte; all events make up the text, but for a byte order mark
+  std::string_view name;    // of a tag, with its prefix
+  std::size_t offset = 0;   // where `source` stands in the text
 
   bool opens_element() const { return kind == Kind::start_tag || kind == Kind::empty_tag; }
 

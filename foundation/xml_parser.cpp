@@ -41,18 +41,17 @@ XmlParser::XmlParser(std::string_view text)
 }
 
 bool XmlParser::advance() {
-  const bool is_done = fed_ > text_.size();
-  if (is_done || fault) return false;
+  if (is_done_ || fault) return false;
   const std::size_t size = std::min(piece_, text_.size() - fed_);
-  const bool is_last = fed_ + size == text_.size();
+  is_done_ = fed_ + size == text_.size();
   const auto before = XML_GetCurrentByteIndex(expat());
-  const auto status = XML_Parse(expat(), text_.data() + fed_, static_cast<int>(size), is_last);
+  const auto status = XML_Parse(expat(), text_.data() + fed_, static_cast<int>(size), is_done_);
   if (status != XML_STATUS_OK && !fault) note_error(XML_GetErrorCode(expat()));
   // Expat reads an unfinished tag or comment again from its start: growing pieces keep that from taking
   // quadratic time.
   const bool has_moved = XML_GetCurrentByteIndex(expat()) != before;
   piece_ = has_moved ? PIECE : std::min(piece_ * 2, MAX_PIECE);
-  fed_ += is_last ? size + 1 : size;
+  fed_ += size;
   return true;
 }
 

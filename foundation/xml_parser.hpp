@@ -43,6 +43,7 @@ class XmlParser {
   std::string_view text_;
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> expat_;
   std::size_t fed_ = 0;
+  bool is_done_ = false;
   std::size_t piece_;
   std::size_t depth_ = 0;
   bool has_root_ = false;

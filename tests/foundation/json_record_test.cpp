@@ -19,7 +19,7 @@ struct Order {
 };
 
 JsonResult<Content> read_content(const Json& value) {
-  JsonRecord record(value, "Content", {.arrays = true});
+  JsonRecord record(value, "Content", {.takes_arrays = true});
   Content content;
   content.value = record.required("val", json_text);
   content.media_type = record.required("mimeType", json_text);
@@ -37,7 +37,7 @@ JsonResult<Order> read_order(const Json& value, JsonRecordRules rules) {
   return record.finish(std::move(order));
 }
 
-std::string summary(std::string_view text, JsonRecordRules rules = {.arrays = true}) {
+std::string summary(std::string_view text, JsonRecordRules rules = {.takes_arrays = true}) {
   const auto order = read_order(parse_json(text).value(), rules);
   if (!order) return order.error().path + "|" + order.error().with_place(text);
   std::string summary = order->id;
@@ -82,7 +82,7 @@ TEST(JsonRecord, reports_the_first_fault) {
 
 TEST(JsonRecord, follows_the_rules_of_its_dialect) {
   EXPECT_EQ(summary("[]", {}), "|invalid type: sequence, expected struct Order at line 1 column 0");
-  EXPECT_EQ(summary(R"({"id":"i","Id":"i","docs":0})", {.unknown = false}),
+  EXPECT_EQ(summary(R"({"id":"i","Id":"i","docs":0})", {.skips_unknown = false}),
             "|unknown field `Id` at line 1 column 14");
 
   // Sorted first, as some dialects hold their values: the last of a repeated name counts, and faults come by
