@@ -62,6 +62,18 @@ bool is_utf8(std::string_view text) {
   return utf8_prefix(text) == text.size();
 }
 
+std::string valid_utf8(std::string_view text) {
+  std::string valid;
+  while (true) {
+    std::size_t at = utf8_prefix(text);
+    valid += text.substr(0, at);
+    if (at == text.size()) return valid;
+    decode(text, at);
+    valid += "\uFFFD";
+    text.remove_prefix(at);
+  }
+}
+
 std::size_t utf8_prefix(std::string_view text) {
   std::size_t at = 0;
   while ((at += ascii_run(text.substr(at))) < text.size()) {

@@ -9,6 +9,7 @@ namespace vezuz_izev {
 
 bool is_utf8(std::string_view text);
 std::size_t utf8_prefix(std::string_view text);  // how many bytes from the start are UTF-8
+std::string valid_utf8(std::string_view text);   // with U+FFFD in place of what is not
 
 // Without the Unicode White_Space characters at both ends.
 std::string_view trim(std::string_view text);

@@ -35,5 +35,11 @@ TEST(Text, shortens_by_characters) {
   EXPECT_EQ(shorten("Nguyễn", 0), "");
 }
 
+TEST(Utf8, has_a_mark_for_each_piece_that_is_not) {
+  EXPECT_EQ(valid_utf8("hóa đơn"), "hóa đơn");
+  EXPECT_EQ(valid_utf8("a\xFF\xFEz"), "a\uFFFD\uFFFDz");
+  EXPECT_EQ(valid_utf8("a\xE1\xBB"), "a\uFFFD");
+}
+
 }  // namespace
 }  // namespace vezuz_izev
