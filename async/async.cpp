@@ -4,6 +4,7 @@
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/dispatch.hpp>
 #include <boost/asio/post.hpp>
 
 #include <condition_variable>
@@ -77,15 +78,15 @@ Task<std::size_t> first_of(std::vector<Event*> events) {
 
 Deadline::Deadline(const asio::any_io_executor& executor, std::chrono::nanoseconds after)
     : passed_(std::make_shared<Event>()),
-      timer_(std::make_shared<asio::steady_timer>(asio::make_strand(executor), after)) {
+      timer_(std::make_shared<asio::steady_timer>(strand_of(executor), after)) {
   timer_->async_wait([passed = passed_](boost::system::error_code error) {
     if (!error) passed->fire();
   });
 }
 
 Deadline::~Deadline() {
-  // Timers are not safe to touch from two threads; their own strand is where they may be cancelled.
-  asio::post(timer_->get_executor(), [timer = timer_] { timer->cancel(); });
+  // Timers are not safe to touch from two threads; their strand is where they may be cancelled.
+  asio::dispatch(timer_->get_executor(), [timer = timer_] { timer->cancel(); });
 }
 
 Task<> sleep_for(std::chrono::nanoseconds duration) {
@@ -210,6 +211,12 @@ BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
   return asio::use_service<PoolService>(asio::query(executor, asio::execution::context));
 }
 
+asio::strand<asio::any_io_executor> strand_of(const asio::any_io_executor& executor) {
+  using Strand = asio::strand<asio::any_io_executor>;
+  const Strand* const own = executor.target<Strand>();
+  return own ? *own : asio::make_strand(executor);
+}
+
 void TaskHandle::cancel() {
   asio::post(state_->strand,
              [state = state_] { state->cancellation.emit(asio::cancellation_type::terminal); });
@@ -249,6 +256,48 @@ TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
         }
       }));
   return handle;
+}
+
+Task<> run_beside(Task<> child, std::function<Task<>(TaskHandle)> body) {
+  const auto executor = co_await asio::this_coro::executor;
+  TaskHandle running = spawn(executor, std::move(child));
+  std::exception_ptr leaving;
+  try {
+    Task<> watching = body(running);
+    co_await std::move(watching);
+  } catch (...) {
+    leaving = std::current_exception();
+  }
+  if (!running.finished().fired()) {
+    // A cancelled task can wait for nothing more, and a cancellation that comes now would be forgotten; hence
+    // this.
+    auto cancelled = std::make_shared<std::atomic<bool>>(false);
+    auto take_note = [cancelled](asio::cancellation_type) {
+      *cancelled = true;
+      return asio::cancellation_type::none;
+    };
+    co_await asio::this_coro::reset_cancellation_state(take_note);
+    running.cancel();
+    co_await running.finished().wait();
+    co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
+    if (*cancelled && !leaving)
+      leaving = std::make_exception_ptr(boost::system::system_error(asio::error::operation_aborted));
+  }
+  if (leaving) std::rethrow_exception(leaving);
+}
+
+namespace {
+
+Task<> wait_for_end(TaskHandle task, std::chrono::nanoseconds limit) {
+  const auto executor = co_await asio::this_coro::executor;
+  Deadline deadline(executor, limit);
+  co_await first_of(task.finished(), deadline.passed());
+}
+
+}  // namespace
+
+Task<> end_within(std::chrono::nanoseconds limit, Task<> task) {
+  return run_beside(std::move(task), [limit](TaskHandle running) { return wait_for_end(running, limit); });
 }
 
 struct Runtime::State {

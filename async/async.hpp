@@ -283,6 +283,8 @@ Task<Value> run_blocking(Call call) {
   co_return outcome->take();
 }
 
+asio::strand<asio::any_io_executor> strand_of(const asio::any_io_executor& executor);
+
 // A running task. Dropping the handle lets the task go on.
 class TaskHandle {
  public:
@@ -298,7 +300,7 @@ class TaskHandle {
   friend class Runtime;
   friend TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
   struct State {
-    explicit State(asio::any_io_executor executor) : strand(asio::make_strand(std::move(executor))) {}
+    explicit State(const asio::any_io_executor& executor) : strand(strand_of(executor)) {}
     asio::strand<asio::any_io_executor> strand;
     asio::cancellation_signal cancellation;
     Event finished;
@@ -306,9 +308,33 @@ class TaskHandle {
   std::shared_ptr<State> state_;
 };
 
-// Starts a task beside the others. An exception that leaves it is a bug and is reported on standard error;
-// the unwinding of a cancelled task is not. While the runtime ends, the task is dropped unstarted.
+// Starts a task beside the others. On a runtime's executor it may run at the same moment as any other; on the
+// executor of a task it takes turns with that one. An exception that leaves it is a bug and is reported on
+// standard error; the unwinding of a cancelled task is not. While the runtime ends, the task is dropped
+// unstarted.
 TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
+
+// Starts `child`, runs `body` beside it, and ends the child before it returns, also when the caller is
+// cancelled. So the child may use what the caller owns, which a spawned task may not.
+Task<> run_beside(Task<> child, std::function<Task<>(TaskHandle)> body);
+
+template <class T>
+Task<> keep_outcome(Task<T> task, std::shared_ptr<std::optional<T>> outcome) {
+  T value = co_await std::move(task);
+  outcome->emplace(std::move(value));
+}
+
+// Waits for the task, and cancels it when the limit passes first.
+Task<> end_within(std::chrono::nanoseconds limit, Task<> task);
+
+// The task's value, or none when it was cancelled at its limit.
+template <class T>
+Task<std::optional<T>> with_limit(std::chrono::nanoseconds limit, Task<T> task) {
+  auto outcome = std::make_shared<std::optional<T>>();
+  Task<> kept = keep_outcome<T>(std::move(task), outcome);
+  co_await end_within(limit, std::move(kept));
+  co_return std::move(*outcome);
+}
 
 // Two worker threads and the blocking pool. The destructor cancels every task and waits until they have
 // unwound, then for the calls on the blocking pool.

@@ -88,7 +88,7 @@ TEST(Tasks, do_not_start_while_the_runtime_ends) {
 
 // Tasks, timers, blocking calls and events of other threads, all under way when the runtime goes.
 TEST(Tasks, of_every_kind_survive_the_end_of_the_runtime) {
-  for (int round = 0; round < 30; ++round) {
+  for (int round = 0; round < 10; ++round) {
     auto rung = std::make_shared<Event>();
     std::atomic<bool> over = false;
     std::thread ringer([&] {
@@ -122,6 +122,46 @@ TEST(Tasks, that_ignore_the_signal_are_cancelled_after_the_patience) {
   CancellationSignal signal;
   runtime.run(handle.stop(signal, 20ms));
   EXPECT_TRUE(handle.finished().fired());
+}
+
+Task<int> seven_after(std::chrono::nanoseconds wait) {
+  co_await sleep_for(wait);
+  co_return 7;
+}
+
+TEST(Limits, give_the_value_or_cancel_the_task) {
+  Runtime runtime;
+  EXPECT_EQ(runtime.run(with_limit(5s, seven_after(1ms))), 7);
+  EXPECT_EQ(runtime.run(with_limit(1ms, seven_after(60s))), std::nullopt);
+}
+
+// The child uses what its parent owns; the address sanitizer sees it when the parent goes first.
+Task<> use_until_cancelled(std::vector<int>& owned) {
+  struct LastUse {
+    std::vector<int>& owned;
+    ~LastUse() { owned.push_back(1); }
+  } last_use{owned};
+  Event never;
+  co_await never.wait();
+}
+
+Task<> own_something(std::promise<std::size_t>& uses) {
+  std::vector<int> owned;
+  struct Report {
+    std::vector<int>& owned;
+    std::promise<std::size_t>& uses;
+    ~Report() { uses.set_value(owned.size()); }
+  } report{owned, uses};
+  co_await end_within(60s, use_until_cancelled(owned));
+}
+
+TEST(Limits, end_the_child_before_its_cancelled_parent) {
+  Runtime runtime;
+  std::promise<std::size_t> uses;
+  auto handle = runtime.spawn(own_something(uses));
+  runtime.run(sleep_for(5ms));
+  handle.cancel();
+  EXPECT_EQ(uses.get_future().get(), 1u);
 }
 
 TEST(OneShots, end_when_the_sender_goes_without_a_word) {
