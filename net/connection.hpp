@@ -54,9 +54,12 @@ struct PinnedServer {
 };
 
 class ByteStream;
+class ListeningSocket;
 
 // One TCP connection outside the HTTP server: open or accept it, put TLS on it, make a WebSocket of it. Each
-// step has its own time limit and fails with "timed_out" when that passes.
+// step has its own time limit and fails with "timed_out" when that passes; the connection is then closed.
+// Other failures are "connect_failed", "pin_refused" (the certificate cannot be read), "tls_failed" and
+// "websocket_failed", with the reason as message.
 class TcpConnection {
  public:
   static Task<Result<TcpConnection>> open(std::string host, std::uint16_t port, Milliseconds limit);
@@ -76,11 +79,10 @@ class TcpAcceptor {
  public:
   TcpAcceptor(const asio::any_io_executor& executor, BoundSocket socket);
   ~TcpAcceptor();
-  Task<Result<TcpConnection>> accept();
+  Task<TcpConnection> accept();
 
  private:
-  struct State;
-  std::shared_ptr<State> state_;
+  std::unique_ptr<ListeningSocket> socket_;
 };
 
 }  // namespace vezuz_izev

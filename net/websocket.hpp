@@ -79,11 +79,6 @@ using MessageAnswer = std::function<Task<bool>(WebSocketMessage)>;
 Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancel, Task<> operation,
                                MessageAnswer answer);
 
-template <class T>
-Task<> keep_outcome(Task<T> operation, std::shared_ptr<std::optional<T>> outcome) {
-  outcome->emplace(co_await std::move(operation));
-}
-
 // Runs `operation` and meanwhile hands what arrives to `answer`, which says whether its reply could be sent.
 // An arrival is served before the operation's end. When the peer has gone, `cancel` fires, the operation has
 // two seconds to end by itself and is cancelled; the result is then none, whatever the operation returned.

@@ -1,0 +1,169 @@
+#include "net/byte_stream.hpp"
+
+#include <fcntl.h>
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/ssl.hpp>
+
+namespace vezuz_izev {
+
+namespace {
+
+tcp protocol_of(int descriptor) {
+  int family = AF_INET;
+  socklen_t size = sizeof family;
+  getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &family, &size);
+  return family == AF_INET6 ? tcp::v6() : tcp::v4();
+}
+
+}  // namespace
+
+struct ByteStream::Tls {
+  Tls(tcp::socket& socket, std::shared_ptr<asio::ssl::context> used)
+      : context(std::move(used)), stream(socket, *context) {}
+
+  std::shared_ptr<asio::ssl::context> context;
+  asio::ssl::stream<tcp::socket&> stream;
+};
+
+ByteStream::ByteStream(const asio::any_io_executor& executor) : socket_(executor) {}
+
+ByteStream::ByteStream(const asio::any_io_executor& executor, int descriptor)
+    : socket_(executor, protocol_of(descriptor), descriptor) {
+  error_code ignored;
+  socket_.set_option(tcp::no_delay(true), ignored);  // a reply must not wait for the last one's receipt
+}
+ByteStream::~ByteStream() = default;
+
+Task<error_code> ByteStream::connect(tcp::endpoint endpoint) {
+  error_code error;
+  socket_.close(error);
+  socket_.open(endpoint.protocol(), error);
+  if (error) co_return error;
+  fcntl(socket_.native_handle(), F_SETFD, FD_CLOEXEC);
+  std::tie(error) = co_await socket_.async_connect(endpoint, asio::as_tuple(asio::use_awaitable));
+  if (!error) socket_.set_option(tcp::no_delay(true), error);
+  co_return error;
+}
+
+Task<error_code> ByteStream::start_tls_server(std::shared_ptr<asio::ssl::context> context) {
+  tls_ = std::make_unique<Tls>(socket_, std::move(context));
+  const auto [error] = co_await tls_->stream.async_handshake(asio::ssl::stream_base::server,
+                                                             asio::as_tuple(asio::use_awaitable));
+  co_return error;
+}
+
+Task<error_code> ByteStream::start_tls_client(std::shared_ptr<asio::ssl::context> context,
+                                              std::string server_name) {
+  tls_ = std::make_unique<Tls>(socket_, std::move(context));
+  SSL* const session = tls_->stream.native_handle();
+  SSL_set_tlsext_host_name(session, server_name.c_str());
+  SSL_set1_host(session, server_name.c_str());
+  const auto [error] = co_await tls_->stream.async_handshake(asio::ssl::stream_base::client,
+                                                             asio::as_tuple(asio::use_awaitable));
+  co_return error;
+}
+
+void ByteStream::read_socket(asio::mutable_buffer target, Handler done) {
+  if (tls_)
+    tls_->stream.async_read_some(target, std::move(done));
+  else
+    socket_.async_read_some(target, std::move(done));
+}
+
+void ByteStream::write_some(const Pieces& pieces, Handler done) {
+  if (tls_)
+    tls_->stream.async_write_some(pieces, std::move(done));
+  else
+    socket_.async_write_some(pieces, std::move(done));
+}
+
+std::size_t ByteStream::take_unread(asio::mutable_buffer target) {
+  const std::size_t size = asio::buffer_copy(target, asio::buffer(unread_));
+  unread_.erase(0, size);
+  return size;
+}
+
+void ByteStream::read_some(asio::mutable_buffer target, Handler done) {
+  if (reading_ahead_ && unread_.empty()) {
+    auto slot = asio::get_associated_cancellation_slot(done);
+    wanted_ = target;
+    waiting_.emplace(std::move(done));
+    if (slot.is_connected())
+      slot.assign([this](asio::cancellation_type) {
+        asio::post(get_executor(), [done = std::move(*waiting_)]() mutable {
+          std::move(done)(error_code(asio::error::operation_aborted), 0);
+        });
+        waiting_.reset();
+      });
+    return;
+  }
+  if (unread_.empty() && !ended_) return read_socket(target, std::move(done));
+
+  const std::size_t size = take_unread(target);
+  asio::post(get_executor(),
+             [done = std::move(done), size, error = size == 0 ? ended_ : error_code()]() mutable {
+               std::move(done)(error, size);
+             });
+}
+
+void ByteStream::watch(std::function<void()> gone) {
+  gone_ = std::move(gone);
+  if (ended_ && gone_) return gone_();
+  read_ahead();
+}
+
+void ByteStream::read_ahead() {
+  if (reading_ahead_ || ended_ || unread_.size() >= AHEAD) return;
+  if (!ahead_) ahead_ = std::make_unique<std::array<char, AHEAD>>();
+  reading_ahead_ = true;
+  read_socket(asio::buffer(*ahead_), [self = shared_from_this()](error_code error, std::size_t size) {
+    self->came_ahead(error, size);
+  });
+}
+
+void ByteStream::came_ahead(error_code error, std::size_t size) {
+  reading_ahead_ = false;
+  ended_ = error;
+  unread_.append(ahead_->data(), size);
+  if (waiting_) {
+    const std::size_t taken = take_unread(wanted_);
+    answer_waiting(taken == 0 ? ended_ : error_code(), taken);
+  } else if (ended_ && gone_) {
+    gone_();
+  } else if (gone_) {
+    read_ahead();
+  }
+}
+
+// Last, since the one who waited may let go of this stream.
+void ByteStream::answer_waiting(error_code error, std::size_t size) {
+  Handler done = std::move(*waiting_);
+  waiting_.reset();
+  std::move(done)(error, size);
+}
+
+Task<> ByteStream::finish() {
+  const auto self = shared_from_this();
+  const auto as_tuple = asio::as_tuple(asio::use_awaitable);
+  asio::steady_timer patience(get_executor(), std::chrono::seconds(2));
+  patience.async_wait([self](error_code cancelled) {
+    if (!cancelled) self->close();
+  });
+
+  if (tls_ && !ended_) co_await tls_->stream.async_shutdown(as_tuple);
+  error_code error;
+  socket_.shutdown(tcp::socket::shutdown_send, error);
+  std::array<char, 4096> dropped;
+  while (!error)
+    std::tie(error, std::ignore) = co_await socket_.async_read_some(asio::buffer(dropped), as_tuple);
+  close();
+}
+
+void ByteStream::close() {
+  error_code ignored;
+  socket_.close(ignored);
+}
+
+}  // namespace vezuz_izev

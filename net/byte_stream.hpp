@@ -1,0 +1,109 @@
+#pragma once
+
+#include <array>
+#include <boost/asio/any_completion_handler.hpp>
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/ip/tcp.hpp>
+
+#include "net/connection.hpp"
+
+namespace boost::asio::ssl {
+class context;
+}
+
+namespace vezuz_izev {
+
+using asio::ip::tcp;
+using boost::system::error_code;
+
+// One TCP connection, plain or under TLS, behind one type, so that the HTTP parser and Beast are compiled for
+// it once. All of it belongs to one strand, that of its socket.
+class ByteStream : public std::enable_shared_from_this<ByteStream> {
+ public:
+  using Handler = asio::any_completion_handler<void(error_code, std::size_t)>;
+  using executor_type = asio::any_io_executor;
+
+  explicit ByteStream(const asio::any_io_executor& executor);         // to connect
+  ByteStream(const asio::any_io_executor& executor, int descriptor);  // accepted
+  ~ByteStream();
+
+  executor_type get_executor() { return socket_.get_executor(); }
+  bool secure() const { return tls_ != nullptr; }
+
+  template <class Buffers, class Token>
+  auto async_read_some(const Buffers& buffers, Token&& token) {
+    return asio::async_initiate<Token, void(error_code, std::size_t)>(
+        [this](auto handler, asio::mutable_buffer target) { read_some(target, std::move(handler)); }, token,
+        first_of_buffers(buffers));
+  }
+
+  template <class Buffers, class Token>
+  auto async_write_some(const Buffers& buffers, Token&& token) {
+    return asio::async_initiate<Token, void(error_code, std::size_t)>(
+        [this](auto handler, Pieces pieces) { write_some(pieces, std::move(handler)); }, token,
+        pieces_of(buffers));
+  }
+
+  Task<error_code> connect(tcp::endpoint endpoint);
+  Task<error_code> start_tls_server(std::shared_ptr<asio::ssl::context> context);
+  Task<error_code> start_tls_client(std::shared_ptr<asio::ssl::context> context, std::string server_name);
+
+  // Goes on reading while nobody asks for bytes, and calls `gone` when the peer has left. What comes is kept
+  // for the next reads.
+  void watch(std::function<void()> gone);
+  void stop_watching() { gone_ = nullptr; }
+
+  // Bytes that were read and belong to whoever reads next.
+  void put_back(std::string_view bytes) { unread_.insert(0, bytes); }
+
+  // Says goodbye: the peer gets all that was written, then the end. What it still sends is read and dropped
+  // for a moment, because closing on unread bytes would reset the connection and take our last words with it.
+  Task<> finish();
+
+  void close();
+
+ private:
+  static constexpr std::size_t AHEAD = 8192;
+  using Pieces = std::array<asio::const_buffer, 4>;
+
+  template <class Buffers>
+  static asio::mutable_buffer first_of_buffers(const Buffers& buffers) {
+    for (auto at = asio::buffer_sequence_begin(buffers); at != asio::buffer_sequence_end(buffers); ++at)
+      if (asio::mutable_buffer buffer = *at; buffer.size() != 0) return buffer;
+    return {};
+  }
+
+  template <class Buffers>
+  static Pieces pieces_of(const Buffers& buffers) {
+    Pieces pieces;
+    std::size_t count = 0;
+    for (auto at = asio::buffer_sequence_begin(buffers); at != asio::buffer_sequence_end(buffers); ++at)
+      if (asio::const_buffer buffer = *at; buffer.size() != 0 && count < pieces.size())
+        pieces[count++] = buffer;
+    return pieces;
+  }
+
+  void read_some(asio::mutable_buffer target, Handler done);
+  void write_some(const Pieces& pieces, Handler done);
+  void read_socket(asio::mutable_buffer target, Handler done);
+  void read_ahead();
+  void came_ahead(error_code error, std::size_t size);
+  std::size_t take_unread(asio::mutable_buffer target);
+  void answer_waiting(error_code error, std::size_t size);
+
+  struct Tls;
+  tcp::socket socket_;
+  std::unique_ptr<Tls> tls_;
+
+  std::string unread_;
+  error_code ended_;
+  std::unique_ptr<std::array<char, AHEAD>> ahead_;  // where the read that nobody asked for puts its bytes
+  bool reading_ahead_ = false;
+  std::function<void()> gone_;
+
+  // Who asked for bytes meanwhile.
+  std::optional<Handler> waiting_;
+  asio::mutable_buffer wanted_;
+};
+
+}  // namespace vezuz_izev

@@ -1,0 +1,86 @@
+#include "net/http.hpp"
+
+#include <algorithm>
+
+#include "foundation/text.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+char lower(char character) { return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character; }
+
+bool same_name(std::string_view left, std::string_view right) {
+  return std::ranges::equal(left, right, {}, lower, lower);
+}
+
+int hex_value(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  if (lower(digit) >= 'a' && lower(digit) <= 'f') return lower(digit) - 'a' + 10;
+  return -1;
+}
+
+std::string decode_form_text(std::string_view text) {
+  std::string bytes;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const int high = text[i] == '%' && i + 2 < text.size() ? hex_value(text[i + 1]) : -1;
+    const int low = high >= 0 ? hex_value(text[i + 2]) : -1;
+    if (low >= 0) {
+      bytes.push_back(static_cast<char>(high * 16 + low));
+      i += 2;
+    } else {
+      bytes.push_back(text[i] == '+' ? ' ' : text[i]);
+    }
+  }
+  return valid_utf8(bytes);
+}
+
+}  // namespace
+
+std::optional<std::string_view> HttpHeaders::first(std::string_view name) const {
+  for (const Line& line : lines_)
+    if (same_name(line.name, name)) return line.value;
+  return std::nullopt;
+}
+
+std::size_t HttpHeaders::count(std::string_view name) const {
+  return std::ranges::count_if(lines_, [&](const Line& line) { return same_name(line.name, name); });
+}
+
+std::vector<std::string_view> HttpHeaders::all(std::string_view name) const {
+  std::vector<std::string_view> values;
+  for (const Line& line : lines_)
+    if (same_name(line.name, name)) values.push_back(line.value);
+  return values;
+}
+
+void HttpHeaders::set(std::string_view name, std::string value) {
+  std::erase_if(lines_, [&](const Line& line) { return same_name(line.name, name); });
+  add(std::string(name), std::move(value));
+}
+
+bool is_visible_ascii(std::string_view value) {
+  return std::ranges::all_of(value, [](char byte) { return byte == '\t' || (byte >= 0x20 && byte <= 0x7E); });
+}
+
+HttpResponse json_response(unsigned status, std::string json) {
+  return {.status = status, .headers = {{"content-type", "application/json"}}, .body = std::move(json)};
+}
+
+HttpResponse text_response(unsigned status, std::string text) {
+  return {.status = status, .headers = {{"content-type", "text/plain; charset=utf-8"}}, .body = std::move(text)};
+}
+
+std::vector<std::pair<std::string, std::string>> read_form(std::string_view encoded) {
+  std::vector<std::pair<std::string, std::string>> pairs;
+  while (!encoded.empty()) {
+    const std::string_view piece = encoded.substr(0, encoded.find('&'));
+    encoded.remove_prefix(std::min(piece.size() + 1, encoded.size()));
+    if (piece.empty()) continue;
+    const std::size_t equals = std::min(piece.find('='), piece.size());
+    pairs.emplace_back(decode_form_text(piece.substr(0, equals)),
+                       decode_form_text(piece.substr(std::min(equals + 1, piece.size()))));
+  }
+  return pairs;
+}
+
+}  // namespace vezuz_izev
