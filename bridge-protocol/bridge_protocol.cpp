@@ -40,8 +40,8 @@ std::string request_mac(std::string_view key_text, std::string_view method, std:
 }
 
 std::string reply_mac(std::string_view key_text, std::string_view nonce, unsigned status, ByteView body) {
-  return proof(key_text,
-               fmt::format("{}\n{}\n{}\n{}\n{}", VERSION_LINE, REPLY_TAG, nonce, status, hex_upper(sha256(body))));
+  return proof(key_text, fmt::format("{}\n{}\n{}\n{}\n{}", VERSION_LINE, REPLY_TAG, nonce, status,
+                                     hex_upper(sha256(body))));
 }
 
 bool mac_matches(std::string_view computed, std::string_view received) {
@@ -58,10 +58,11 @@ SealedPin seal_pin(std::string_view key_text, const LoginBinding& login, const S
   return sealed;
 }
 
-std::optional<SecretText> open_pin(std::string_view key_text, const LoginBinding& login, const SealedPin& sealed) {
+std::optional<SecretText> open_pin(std::string_view key_text, const LoginBinding& login,
+                                   const SealedPin& sealed) {
   if (sealed.nonce.size() != PIN_NONCE_SIZE) return std::nullopt;
-  const auto pin =
-      aes_gcm_open(pin_key(key_text).view(), sealed.nonce, as_bytes(associated_data(login)), sealed.ciphertext);
+  const auto pin = aes_gcm_open(pin_key(key_text).view(), sealed.nonce, as_bytes(associated_data(login)),
+                                sealed.ciphertext);
   if (!pin) return std::nullopt;
   return SecretText::copy_of(as_text(pin->view()));
 }

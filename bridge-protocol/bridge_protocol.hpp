@@ -8,8 +8,8 @@
 #include "foundation/bytes.hpp"
 #include "foundation/secret.hpp"
 
-// What the agent and the PKCS#11 module must agree on, byte for byte. Both hold the agent key; its text, not its
-// decoded bytes, is the key of every proof here.
+// What the agent and the PKCS#11 module must agree on, byte for byte. Both hold the agent key; its text, not
+// its decoded bytes, is the key of every proof here.
 namespace vezuz_izev::bridge_protocol {
 
 inline constexpr std::string_view VERSION_LINE = "v1";
@@ -43,6 +43,7 @@ struct SealedPin {
 SealedPin seal_pin(std::string_view key_text, const LoginBinding& login, const SecretText& pin);
 
 // Nothing when it was sealed for another login or under another key.
-std::optional<SecretText> open_pin(std::string_view key_text, const LoginBinding& login, const SealedPin& sealed);
+std::optional<SecretText> open_pin(std::string_view key_text, const LoginBinding& login,
+                                   const SealedPin& sealed);
 
 }  // namespace vezuz_izev::bridge_protocol

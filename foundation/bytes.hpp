@@ -19,6 +19,8 @@ inline std::string_view as_text(ByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-inline Bytes copy_bytes(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
+inline Bytes copy_bytes(ByteView bytes) {
+  return {bytes.begin(), bytes.end()};
+}
 
 }  // namespace vezuz_izev

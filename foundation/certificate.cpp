@@ -13,7 +13,8 @@ namespace {
 std::string utf8_value(const ASN1_STRING* value) {
   unsigned char* text = nullptr;
   const int length = ASN1_STRING_to_UTF8(&text, value);
-  if (length < 0) return hex_lower({ASN1_STRING_get0_data(value), static_cast<std::size_t>(ASN1_STRING_length(value))});
+  if (length < 0)
+    return hex_lower({ASN1_STRING_get0_data(value), static_cast<std::size_t>(ASN1_STRING_length(value))});
   std::string result(reinterpret_cast<char*>(text), static_cast<std::size_t>(length));
   OPENSSL_free(text);
   return result;
@@ -35,7 +36,8 @@ std::string name_text(const X509_NAME* name) {
     const int set = X509_NAME_ENTRY_set(entry);
     if (i > 0) text += set == previous_set ? " + " : ", ";
     previous_set = set;
-    text += attribute_name(X509_NAME_ENTRY_get_object(entry)) + '=' + utf8_value(X509_NAME_ENTRY_get_data(entry));
+    text +=
+        attribute_name(X509_NAME_ENTRY_get_object(entry)) + '=' + utf8_value(X509_NAME_ENTRY_get_data(entry));
   }
   return text;
 }
@@ -78,8 +80,12 @@ std::optional<Certificate> Certificate::parse(ByteView der) {
   return certificate;
 }
 
-std::string Certificate::subject() const { return name_text(X509_get_subject_name(openssl())); }
-std::string Certificate::issuer() const { return name_text(X509_get_issuer_name(openssl())); }
+std::string Certificate::subject() const {
+  return name_text(X509_get_subject_name(openssl()));
+}
+std::string Certificate::issuer() const {
+  return name_text(X509_get_issuer_name(openssl()));
+}
 
 std::optional<std::string> Certificate::subject_common_name() const {
   return common_name(X509_get_subject_name(openssl()));
@@ -95,10 +101,16 @@ std::string Certificate::serial() const {
   return hex_upper(ByteView(der).subspan(2));
 }
 
-std::string Certificate::sha256_fingerprint() const { return hex_upper(sha256(der_)); }
+std::string Certificate::sha256_fingerprint() const {
+  return hex_upper(sha256(der_));
+}
 
-std::optional<UtcTime> Certificate::not_before() const { return read_time(X509_get0_notBefore(openssl())); }
-std::optional<UtcTime> Certificate::not_after() const { return read_time(X509_get0_notAfter(openssl())); }
+std::optional<UtcTime> Certificate::not_before() const {
+  return read_time(X509_get0_notBefore(openssl()));
+}
+std::optional<UtcTime> Certificate::not_after() const {
+  return read_time(X509_get0_notAfter(openssl()));
+}
 
 Bytes Certificate::issuer_der() const {
   return encoded<X509_NAME>(X509_get_issuer_name(openssl()), i2d_X509_NAME);
@@ -125,8 +137,10 @@ bool Certificate::verifies(DigestKind kind, ByteView digest, ByteView signature)
                                                                             EVP_PKEY_CTX_free);
   return context && EVP_PKEY_verify_init(context.get()) == 1 &&
          EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
-         EVP_PKEY_CTX_set_signature_md(context.get(), kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256()) == 1 &&
-         EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(), digest.size()) == 1;
+         EVP_PKEY_CTX_set_signature_md(context.get(), kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256()) ==
+             1 &&
+         EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(), digest.size()) ==
+             1;
 }
 
 }  // namespace vezuz_izev

@@ -20,7 +20,8 @@ class Certificate {
 
   const Bytes& der() const { return der_; }
 
-  // Relative names in the certificate's order: "CN=Công ty A, O=A + OU=B"; "OID(1.2.3)=..." where no short name exists.
+  // Relative names in the certificate's order: "CN=Công ty A, O=A + OU=B"; "OID(1.2.3)=..." where no short
+  // name exists.
   std::string subject() const;
   std::string issuer() const;
   std::optional<std::string> subject_common_name() const;

@@ -33,23 +33,28 @@ Bytes run_blocks(const EVP_CIPHER* cipher, ByteView key, ByteView iv, ByteView i
   require(input.size() % static_cast<std::size_t>(EVP_CIPHER_get_block_size(cipher)) == 0, "block length");
   CipherContext context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
   const int way = static_cast<int>(direction);
-  require(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), iv.data(), way) == 1, "cipher");
+  require(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), iv.data(), way) == 1,
+          "cipher");
   EVP_CIPHER_CTX_set_padding(context.get(), 0);
   Bytes output(input.size());
   int length = 0;
   if (!input.empty())
-    require(EVP_CipherUpdate(context.get(), output.data(), &length, input.data(), static_cast<int>(input.size())) == 1,
+    require(EVP_CipherUpdate(context.get(), output.data(), &length, input.data(),
+                             static_cast<int>(input.size())) == 1,
             "cipher");
   return output;
 }
 
-const EVP_CIPHER* aes_cbc(ByteView key) { return key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc(); }
+const EVP_CIPHER* aes_cbc(ByteView key) {
+  return key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc();
+}
 
 CipherContext gcm_context(ByteView key, ByteView nonce, ByteView additional, Direction direction) {
   require(key.size() == 32 && nonce.size() == 12, "AES-GCM key or nonce length");
   CipherContext context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
   const int way = static_cast<int>(direction);
-  require(context && EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, key.data(), nonce.data(), way) == 1,
+  require(context && EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, key.data(), nonce.data(),
+                                       way) == 1,
           "AES-GCM");
   int length = 0;
   if (!additional.empty())
@@ -61,8 +66,12 @@ CipherContext gcm_context(ByteView key, ByteView nonce, ByteView additional, Dir
 
 }  // namespace
 
-Sha1 sha1(ByteView bytes) { return digest<20>(bytes, EVP_sha1()); }
-Sha256 sha256(ByteView bytes) { return digest<32>(bytes, EVP_sha256()); }
+Sha1 sha1(ByteView bytes) {
+  return digest<20>(bytes, EVP_sha1());
+}
+Sha256 sha256(ByteView bytes) {
+  return digest<32>(bytes, EVP_sha256());
+}
 
 Sha256 hmac_sha256(ByteView key, ByteView message) {
   Sha256 result;
@@ -90,7 +99,8 @@ Bytes aes_cbc_decrypt(ByteView key, ByteView iv, ByteView sealed) {
 }
 
 Bytes aes_ecb_encrypt(ByteView key, ByteView plain) {
-  return run_blocks(key.size() == 32 ? EVP_aes_256_ecb() : EVP_aes_128_ecb(), key, {}, plain, Direction::encrypt);
+  return run_blocks(key.size() == 32 ? EVP_aes_256_ecb() : EVP_aes_128_ecb(), key, {}, plain,
+                    Direction::encrypt);
 }
 
 Bytes triple_des_ecb_encrypt(ByteView key, ByteView plain) {
@@ -102,10 +112,12 @@ Bytes aes_gcm_seal(ByteView key, ByteView nonce, ByteView additional, ByteView p
   Bytes sealed(plain.size() + GCM_TAG_SIZE);
   int length = 0;
   if (!plain.empty())
-    require(EVP_CipherUpdate(context.get(), sealed.data(), &length, plain.data(), static_cast<int>(plain.size())) == 1,
+    require(EVP_CipherUpdate(context.get(), sealed.data(), &length, plain.data(),
+                             static_cast<int>(plain.size())) == 1,
             "AES-GCM");
   require(EVP_CipherFinal_ex(context.get(), sealed.data() + length, &length) == 1, "AES-GCM");
-  require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, GCM_TAG_SIZE, sealed.data() + plain.size()) == 1,
+  require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, GCM_TAG_SIZE,
+                              sealed.data() + plain.size()) == 1,
           "AES-GCM");
   return sealed;
 }
@@ -119,8 +131,9 @@ std::optional<SecretBytes> aes_gcm_open(ByteView key, ByteView nonce, ByteView a
   plain.resize(size);
   int length = 0;
   if (size > 0)
-    require(EVP_CipherUpdate(context.get(), plain.data(), &length, sealed.data(), static_cast<int>(size)) == 1,
-            "AES-GCM");
+    require(
+        EVP_CipherUpdate(context.get(), plain.data(), &length, sealed.data(), static_cast<int>(size)) == 1,
+        "AES-GCM");
   require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_TAG, GCM_TAG_SIZE, tag.data()) == 1, "AES-GCM");
   std::uint8_t rest[16];
   if (EVP_CipherFinal_ex(context.get(), rest, &length) != 1) return std::nullopt;

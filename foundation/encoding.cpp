@@ -5,7 +5,8 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr std::string_view STANDARD_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view STANDARD_ALPHABET =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr std::string_view URL_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
 using ReverseTable = std::array<std::int8_t, 256>;
@@ -81,8 +82,12 @@ int hex_value(char digit) {
 
 }  // namespace
 
-std::string base64(ByteView bytes) { return encode(bytes, STANDARD_ALPHABET, true); }
-std::string base64url(ByteView bytes) { return encode(bytes, URL_ALPHABET, false); }
+std::string base64(ByteView bytes) {
+  return encode(bytes, STANDARD_ALPHABET, true);
+}
+std::string base64url(ByteView bytes) {
+  return encode(bytes, URL_ALPHABET, false);
+}
 
 std::optional<Bytes> decode_base64(std::string_view text) {
   if (text.size() % 4 != 0) return std::nullopt;
@@ -90,10 +95,16 @@ std::optional<Bytes> decode_base64(std::string_view text) {
   return decode(text, STANDARD_VALUES);
 }
 
-std::optional<Bytes> decode_base64url(std::string_view text) { return decode(text, URL_VALUES); }
+std::optional<Bytes> decode_base64url(std::string_view text) {
+  return decode(text, URL_VALUES);
+}
 
-std::string hex_upper(ByteView bytes) { return hex(bytes, "0123456789ABCDEF"); }
-std::string hex_lower(ByteView bytes) { return hex(bytes, "0123456789abcdef"); }
+std::string hex_upper(ByteView bytes) {
+  return hex(bytes, "0123456789ABCDEF");
+}
+std::string hex_lower(ByteView bytes) {
+  return hex(bytes, "0123456789abcdef");
+}
 
 std::optional<Bytes> decode_hex(std::string_view text) {
   if (text.size() % 2 != 0) return std::nullopt;
@@ -122,7 +133,9 @@ std::string format_uuid(const Uuid& uuid) {
   return text;
 }
 
-std::string new_uuid() { return format_uuid(random_uuid()); }
+std::string new_uuid() {
+  return format_uuid(random_uuid());
+}
 
 std::optional<Uuid> parse_uuid(std::string_view text) {
   if (text.starts_with("urn:uuid:")) {

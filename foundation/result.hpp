@@ -6,7 +6,8 @@
 
 namespace vezuz_izev {
 
-// A failure as every caller sees it: a lower-case snake_case code that endpoints translate, and a message for people.
+// A failure as every caller sees it: a lower-case snake_case code that endpoints translate, and a message for
+// people.
 struct ServiceError {
   std::string code;
   std::string message;

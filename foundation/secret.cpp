@@ -38,7 +38,9 @@ SecretBytes& SecretBytes::operator=(SecretBytes&& other) noexcept {
   return *this;
 }
 
-SecretBytes::~SecretBytes() { wipe({block_.get(), capacity_}); }
+SecretBytes::~SecretBytes() {
+  wipe({block_.get(), capacity_});
+}
 
 SecretBytes SecretBytes::copy() const {
   SecretBytes copy(capacity_);
@@ -46,7 +48,9 @@ SecretBytes SecretBytes::copy() const {
   return copy;
 }
 
-bool SecretBytes::append(std::span<const std::uint8_t> bytes) { return insert(size_, bytes); }
+bool SecretBytes::append(std::span<const std::uint8_t> bytes) {
+  return insert(size_, bytes);
+}
 
 bool SecretBytes::insert(std::size_t position, std::span<const std::uint8_t> bytes) {
   if (position > size_ || bytes.size() > capacity_ - size_) return false;
@@ -88,14 +92,18 @@ SecretText SecretText::copy() const {
   return copy;
 }
 
-bool SecretText::append(std::string_view text) { return insert(size(), text); }
+bool SecretText::append(std::string_view text) {
+  return insert(size(), text);
+}
 
 bool SecretText::insert(std::size_t position, std::string_view text) {
   return bytes_.insert(position, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }
 
 namespace {
-bool continues_character(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
+bool continues_character(char byte) {
+  return (static_cast<unsigned char>(byte) & 0xC0) == 0x80;
+}
 }  // namespace
 
 void SecretText::remove_last_character() {

@@ -12,8 +12,8 @@ namespace vezuz_izev {
 void wipe(std::span<std::uint8_t> bytes);
 void wipe(std::span<char> text);
 
-// A heap block of fixed size that is overwritten before it is released. It never grows, so no copy is left behind in
-// memory that was given back; a move hands over the block itself and leaves the source empty.
+// A heap block of fixed size that is overwritten before it is released. It never grows, so no copy is left
+// behind in memory that was given back; a move hands over the block itself and leaves the source empty.
 class SecretBytes {
  public:
   SecretBytes() = default;
@@ -30,8 +30,8 @@ class SecretBytes {
   bool append(std::span<const std::uint8_t> bytes);
   bool insert(std::size_t position, std::span<const std::uint8_t> bytes);
   void erase(std::size_t position, std::size_t count);  // wipes what the rest no longer covers
-  void shorten(std::size_t size);  // wipes what is cut off
-  void resize(std::size_t size);   // within the capacity; new bytes are zero
+  void shorten(std::size_t size);                       // wipes what is cut off
+  void resize(std::size_t size);                        // within the capacity; new bytes are zero
   void clear() { shorten(0); }
 
   std::uint8_t* data() { return block_.get(); }

@@ -36,7 +36,9 @@ bool take(std::string_view& text, std::string_view any_of) {
 
 }  // namespace
 
-UtcTime system_time() { return time_point_cast<nanoseconds>(system_clock::now()); }
+UtcTime system_time() {
+  return time_point_cast<nanoseconds>(system_clock::now());
+}
 
 std::string rfc3339(UtcTime time, int fraction_digits) {
   std::string text = format_utc(time, "%Y-%m-%dT%H:%M:%S");
@@ -47,7 +49,9 @@ std::string rfc3339(UtcTime time, int fraction_digits) {
   return text + 'Z';
 }
 
-std::string now_rfc3339(int fraction_digits) { return rfc3339(system_time(), fraction_digits); }
+std::string now_rfc3339(int fraction_digits) {
+  return rfc3339(system_time(), fraction_digits);
+}
 
 std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   const auto years = take_number(text, 4);
@@ -88,7 +92,8 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
     if (behind) offset = -offset;
   }
 
-  const year_month_day date{year(*years), month(static_cast<unsigned>(*months)), day(static_cast<unsigned>(*days))};
+  const year_month_day date{year(*years), month(static_cast<unsigned>(*months)),
+                            day(static_cast<unsigned>(*days))};
   const bool leap_second = *second == 60;
   if (!text.empty() || !date.ok() || *hour > 23 || *minute > 59 || *second > 60) return std::nullopt;
   const auto whole = sys_days(date) + hours(*hour) + minutes(*minute) + seconds(leap_second ? 59 : *second);

@@ -29,7 +29,8 @@ TEST(Uuid, reads_its_text_forms) {
   EXPECT_TRUE(std::string_view("89ab").contains(text[19]));
   for (const std::string& form : {text, hex_upper(uuid), "{" + text + "}", "urn:uuid:" + text})
     EXPECT_EQ(parse_uuid(form), uuid) << form;
-  for (const std::string& form : {text.substr(1), "{" + text, text + "}", "{" + hex_lower(uuid) + "}", std::string()})
+  for (const std::string& form :
+       {text.substr(1), "{" + text, text + "}", "{" + hex_lower(uuid) + "}", std::string()})
     EXPECT_FALSE(parse_uuid(form)) << form;
 }
 
@@ -56,8 +57,8 @@ TEST(Time, reads_what_others_write) {
     ASSERT_TRUE(parse_rfc3339(text)) << text;
     EXPECT_EQ(rfc3339(*parse_rfc3339(text), 3), expected);
   }
-  for (const auto text : {"", "2026-02-29T00:00:00Z", "2026-03-01", "2026-03-01T24:00:00Z", "2026-03-01T08:15:00",
-                          "2026-03-01T08:15:00.Z", "2026-03-01T08:15:00Zx"})
+  for (const auto text : {"", "2026-02-29T00:00:00Z", "2026-03-01", "2026-03-01T24:00:00Z",
+                          "2026-03-01T08:15:00", "2026-03-01T08:15:00.Z", "2026-03-01T08:15:00Zx"})
     EXPECT_FALSE(parse_rfc3339(text)) << text;
 }
 

@@ -30,12 +30,15 @@ Key numbered_key(int number) {
   return key;
 }
 
-Key issuer_key() { return numbered_key(-1); }
+Key issuer_key() {
+  return numbered_key(-1);
+}
 
 void add_name(X509_NAME* name, const char* type, const std::string& value) {
   if (value.empty()) return;
   const auto* bytes = reinterpret_cast<const unsigned char*>(value.data());
-  require(X509_NAME_add_entry_by_txt(name, type, MBSTRING_UTF8, bytes, static_cast<int>(value.size()), -1, 0) == 1);
+  require(X509_NAME_add_entry_by_txt(name, type, MBSTRING_UTF8, bytes, static_cast<int>(value.size()), -1,
+                                     0) == 1);
 }
 
 void add_extension(X509* certificate, int type, const char* value) {
@@ -59,7 +62,8 @@ Bytes private_operation(EVP_PKEY* key, int padding, const EVP_MD* digest_kind, B
 }  // namespace
 
 Bytes Identity::sign(DigestKind kind, ByteView digest) const {
-  return private_operation(key.get(), RSA_PKCS1_PADDING, kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256(), digest);
+  return private_operation(key.get(), RSA_PKCS1_PADDING, kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256(),
+                           digest);
 }
 
 Bytes Identity::sign_padded_block(ByteView block) const {
