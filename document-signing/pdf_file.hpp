@@ -63,7 +63,7 @@ class PdfFile {
   // What a document may make us read in all, decompressed bytes included. Without a limit a few kilobytes
   // that unpack to gigabytes, or objects that lie inside each other, would stop the program.
   bool spend(std::size_t bytes);
-  std::size_t allowance_ = 128 << 20;
+  std::size_t allowance_ = 64 << 20;
 
   std::string_view text_;
   std::size_t header_ = 0;

@@ -29,11 +29,13 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit
   int state = Z_OK;
   while (state == Z_OK && text.size() < limit) {
     const std::size_t written = text.size();
-    text.resize(std::min(limit, std::max<std::size_t>(written * 2, 4096)));
-    stream.next_out = reinterpret_cast<Bytef*>(text.data() + written);
-    stream.avail_out = static_cast<uInt>(text.size() - written);
-    state = inflate(&stream, Z_NO_FLUSH);
-    text.resize(text.size() - stream.avail_out);
+    const auto unpack_more = [&](char* target, std::size_t size) {
+      stream.next_out = reinterpret_cast<Bytef*>(target + written);
+      stream.avail_out = static_cast<uInt>(size - written);
+      state = inflate(&stream, Z_NO_FLUSH);
+      return size - stream.avail_out;
+    };
+    text.resize_and_overwrite(std::min(limit, std::max<std::size_t>(written * 2, 4096)), unpack_more);
   }
   inflateEnd(&stream);
   if (state != Z_STREAM_END) return std::nullopt;

@@ -112,7 +112,6 @@ PdfRectangle place_signature(const PdfPageView& view, const std::optional<PdfRec
   place.height = std::min(place.height, page_height);
   place.x = std::clamp(place.x, 0.0, page_width - place.width);
   place.y = std::clamp(place.y, 0.0, page_height - place.height);
-  if (wanted) return place;
 
   const auto is_taken = [&](const PdfRectangle& candidate) {
     return std::ranges::any_of(earlier_signatures, [&](const PdfRectangle& earlier) {

@@ -33,8 +33,8 @@ struct PdfPageView {
 std::optional<PdfRectangle> pdf_rectangle(PdfFile& file, std::string_view value);
 std::string pdf_rectangle_array(const PdfRectangle& rectangle);
 
-// Where the visible signature goes: into the wanted rectangle, moved and shrunk until the page holds it; else
-// into the lower right corner, above signatures that stand there already. In the reader's coordinates.
+// Where the visible signature goes, in the reader's coordinates: into the wanted rectangle, moved and shrunk
+// until the page holds it, else into the lower right corner; and above earlier signatures that stand there.
 PdfRectangle place_signature(const PdfPageView& view, const std::optional<PdfRectangle>& wanted,
                              const std::vector<PdfRectangle>& earlier_signatures);
 

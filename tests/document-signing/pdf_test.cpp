@@ -172,5 +172,117 @@ TEST(PdfSigning, the_reader_sees_an_upright_stamp_in_the_lower_right_corner) {
   }
 }
 
+TEST(PdfSigning, stamps_do_not_cover_each_other) {
+  const Workbench bench;
+  for (const auto& rectangle : {std::optional<PdfRectangle>(), std::optional(PdfRectangle{20, 0, 210, 35})}) {
+    PdfSignatureOptions options = default_options();
+    options.rectangle = rectangle;
+    options.appearance_text = "FIRST";
+    const PreparedPdf first = sign(sample_pdf(), options);
+    options.appearance_text = "SECOND";
+    bench.write("signed.pdf", sign(first.document, options).document);
+    const std::string boxes = bench.run("pdftotext -bbox signed.pdf -").output;
+    const Word lower = find_word(boxes, "FIRST"), upper = find_word(boxes, "SECOND");
+    EXPECT_NEAR(lower.left, upper.left, 0.1);
+    EXPECT_LT(upper.top, lower.top - (rectangle ? 35 : 52));
+  }
+}
+
+TEST(PdfSigning, manual_placement_leaves_no_stamp) {
+  const Workbench bench;
+  PdfSignatureOptions options = default_options();
+  options.place_visible_rectangle = false;
+  const PreparedPdf pdf = sign(sample_pdf(), options);
+  expect_accepted(bench, pdf.document);
+  EXPECT_THAT(bench.run("pdftotext signed.pdf -").output, Not(HasSubstr("SIGNED")));
+}
+
+TEST(PdfSigning, an_empty_field_of_the_document_is_signed_where_it_stands) {
+  const Workbench bench;
+  const Bytes form = sample_pdf({
+      .pages = 2,
+      .page_entries = "/MediaBox[0 0 595 842]/Annots 6 0 R",
+      .catalog_entries = "/AcroForm<</Fields[7 0 R]>>",
+      .more_objects = {"[7 0 R]", "<</Type/Annot/Subtype/Widget/FT/Sig/T(Director)/Rect[300 700 500 750]>>"},
+  });
+  PdfSignatureOptions options = default_options();
+  options.field_name = "Director";
+  options.place_visible_rectangle = false;
+  const PreparedPdf pdf = sign(form, options);
+  EXPECT_EQ(pdf.field_name, "Director");
+  EXPECT_EQ(pdf.page_number, 1U);
+  expect_accepted(bench, pdf.document);
+  const Word title = find_word(bench.run("pdftotext -bbox signed.pdf -").output, "DIGITALLY");
+  EXPECT_TRUE(title.left > 300 && title.right < 500 && title.top > 842 - 750 && title.bottom < 842 - 700);
+
+  options.field_name = "Accountant";
+  EXPECT_EQ(sign(pdf.document, options).page_number, 2U);
+}
+
+TEST(PdfSigning, field_names_are_kept_apart) {
+  const auto field = [](const std::string& name, const std::string& more) {
+    return "<</Subtype/Widget/FT/Sig/T" + name + more + ">>";
+  };
+  const Bytes form = sample_pdf({
+      .catalog_entries = "/AcroForm<</Fields[5 0 R 6 0 R 7 0 R 8 0 R]>>",
+      .more_objects = {field("(Signature1)", "/V 9 0 R"), field("(Signature\\062)", "/V 9 0 R"),
+                       field("(request-2024)", "/V 9 0 R"), field("<FEFF004B00FD>", "/V 9 0 R"),
+                       "<</Type/Sig>>"},
+  });
+  for (const auto& [wanted, given] : {std::pair{"Signature1", "Signature3"},
+                                      {"Signature9", "Signature9"},
+                                      {"request-2024", "request-2024_2"},
+                                      {"Ký", "Ký_2"},
+                                      {"a.b", "a_b"},
+                                      {"(1) \\ >>", "(1) \\ >>"}}) {
+    PdfSignatureOptions options = default_options();
+    options.field_name = wanted;
+    const auto pdf = prepare_pdf_signature(form, options);
+    ASSERT_TRUE(pdf) << wanted << ": " << pdf.error().message;
+    EXPECT_EQ(pdf->field_name, given);
+    EXPECT_EQ(prepare_pdf_signature(pdf->document, options)->field_name == given, false)
+        << "the name is not in the form";
+  }
+}
+
+TEST(PdfSigning, texts_from_outside_stay_texts) {
+  const Workbench bench;
+  PdfSignatureOptions options = default_options();
+  options.signer_name = "An) /Evil (true\\";
+  options.reason = "Ký <duyệt> )>> 𝄞";
+  options.location = "Hà Nội";
+  const PreparedPdf pdf = sign(sample_pdf(), options);
+  expect_accepted(bench, pdf.document);
+  const std::string objects = bench.run("qpdf --json signed.pdf").output;
+  for (const std::string entry : {R"("/Name": "u:An) /Evil (true\\")", R"("/Reason": "u:Ký <duyệt> )>> 𝄞")",
+                                  R"("/Location": "u:Hà Nội")", R"("/M": "u:D:20260301081500+00'00'")",
+                                  R"("/SubFilter": "/ETSI.CAdES.detached")"})
+    EXPECT_THAT(objects, HasSubstr(entry));
+  EXPECT_THAT(bench.run("pdftotext signed.pdf -").output,
+              AllOf(HasSubstr(options.signer_name), HasSubstr("Ký <duyệt>")));
+}
+
+TEST(PdfSigning, a_failed_signature_leaves_the_document_unsigned) {
+  const auto error_of = [](const SignDigest& sign, std::size_t reserve) {
+    PdfSignatureOptions options = default_options();
+    options.contents_reserve = reserve;
+    PreparedPdf pdf = prepare_pdf_signature(sample_pdf(), options).value();
+    const Bytes before = pdf.document;
+    const auto result = sign_prepared_pdf(pdf, signer().certificate, sign);
+    EXPECT_EQ(pdf.document, before);
+    return result ? "none" : result.error().code + ": " + result.error().message;
+  };
+  const SignDigest wrong_pin = [](const Sha256&) -> Result<Bytes> {
+    return failure("pin_incorrect", "wrong PIN");
+  };
+  const SignDigest other_key = [](const Sha256& digest) -> Result<Bytes> {
+    return make_identity({}, 1).sign(DigestKind::sha256, digest);
+  };
+  EXPECT_EQ(error_of(wrong_pin, 16384), "pin_incorrect: wrong PIN");
+  EXPECT_THAT(error_of(other_key, 16384),
+              HasSubstr("document_signing_failed: the token's signature does not match"));
+  EXPECT_THAT(error_of(sign_digest, 64), HasSubstr("but the document reserves 64"));
+}
+
 }  // namespace
 }  // namespace vezuz_izev::testing

@@ -1,0 +1,149 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <ctime>
+#include <random>
+
+#include "document-signing/pdf.hpp"
+#include "tests/document-signing/sample_pdf.hpp"
+#include "tests/document-signing/workbench.hpp"
+
+namespace vezuz_izev::testing {
+namespace {
+
+using ::testing::HasSubstr;
+
+// Seconds of processor time, which other programs do not lengthen. Optimised code needs less than one, but
+// this may be a build with checks.
+constexpr double PATIENCE = 20;
+
+double processor_seconds() {
+  return static_cast<double>(std::clock()) / CLOCKS_PER_SEC;
+}
+
+PdfSignatureOptions options() {
+  return {.field_name = "Signature1",
+          .signer_name = "An",
+          .appearance_text = "SIGNED",
+          .signing_time = system_time()};
+}
+
+Bytes replaced(Bytes pdf, std::string_view what, std::string_view with) {
+  std::string text(as_text(pdf));
+  text.replace(text.find(what), what.size(), with);
+  return copy_bytes(as_bytes(text));
+}
+
+// A few hundred kilobytes that unpack to as many megabytes, where the document keeps its objects.
+Bytes bomb() {
+  const std::string zeros(100 << 20, '0');
+  std::string packed(compressBound(zeros.size()), '\0');
+  uLongf size = packed.size();
+  compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(zeros.data()),
+            zeros.size(), 1);
+  packed.resize(size);
+  return copy_bytes(
+      as_bytes(fmt::format("%PDF-1.5\n1 0 obj<</Type/XRef/W[1 2 1]/Size 200/Root 1 0 "
+                           "R/Filter/FlateDecode/Length {}>>stream\n{}\nendstream "
+                           "endobj\nstartxref\n9\n%%EOF\n",
+                           size, packed)));
+}
+
+// Every object holds all that follow it.
+Bytes nested_objects() {
+  constexpr int COUNT = 2'000;
+  std::string text = "%PDF-1.4\n", table = fmt::format("xref\n0 {}\n0000000000 65535 f \n", COUNT + 1);
+  for (int i = 1; i <= COUNT; ++i) {
+    table += fmt::format("{:010} 00000 n \n", text.size());
+    text += fmt::format("{} 0 obj <</Type/Pages/Pages 1 0 R/Kids[{} 0 R]/X <<\n", i, i + 1);
+  }
+  for (int i = 0; i < COUNT; ++i) text += ">>>>";
+  text += fmt::format("\n{}trailer<</Size {}/Root 1 0 R>>\nstartxref\n{}\n%%EOF\n", table, COUNT + 1,
+                      text.size() + 1);
+  return copy_bytes(as_bytes(text));
+}
+
+TEST(RefusedPdf, is_named_and_costs_a_moment) {
+  const Workbench bench;
+  bench.write("plain.pdf", sample_pdf());
+  ASSERT_EQ(bench.run("qpdf --encrypt '' owner 256 -- plain.pdf encrypted.pdf").status, 0);
+  const Bytes certified = sample_pdf({
+      .catalog_entries = "/Perms<</DocMDP 5 0 R>>",
+      .more_objects = {"<</Type/Sig/Reference[<</TransformMethod/DocMDP/TransformParams<</P 1>>>>]>>"},
+  });
+  const Bytes locked = sample_pdf({
+      .catalog_entries = "/AcroForm<</Fields[5 0 R]>>",
+      .more_objects = {"<</FT/Sig/T(A)/V<</Type/Sig>>/Lock<</Action/All/P 1>>>>"},
+  });
+  Bytes cut_off = sample_pdf({.pages = 100});
+  cut_off.resize(cut_off.size() / 2);
+  const std::string deep = std::string(2 << 20, '[') + std::string(2 << 20, ']');
+
+  for (const auto& [pdf, message] : {
+           std::pair{Bytes{}, "not a PDF document"},
+           {copy_bytes(as_bytes("<html>")), "not a PDF document"},
+           {copy_bytes(as_bytes("%PDF-")), "its end is missing"},
+           {cut_off, "its end is missing"},
+           {bench.read("encrypted.pdf"), "encrypted"},
+           {certified, "certified or locked"},
+           {locked, "certified or locked"},
+           {replaced(sample_pdf(), "xref\n0 5", "xref\n0 1000000000"), "cross-reference table"},
+           {replaced(sample_pdf(), "xref\n0 5", "xref\n2000000000 5"), "cross-reference table"},
+           {pdf_of({"<<>>"}, "/Prev 29"), "cross-reference table"},
+           {bomb(), "cross-reference table"},
+           {replaced(sample_pdf(), "/Kids[4 0 R ]", "/Kids[2 0 R ]"), "page tree"},
+           {replaced(sample_pdf(), "/Kids[4 0 R ]", "/Kids[9 0 R ]"), "page tree"},
+           {replaced(sample_pdf(), "/Pages 2 0 R", "/Pages 3 0 X"), "page tree"},
+           {sample_pdf({.pages = 0}), "page tree"},
+           {nested_objects(), "page tree"},
+           {pdf_of({"<</Pages " + deep + ">>"}), "page tree"},
+       }) {
+    const double start = processor_seconds();
+    const auto prepared = prepare_pdf_signature(pdf, options());
+    EXPECT_LT(processor_seconds() - start, PATIENCE) << message;
+    ASSERT_FALSE(prepared) << message;
+    EXPECT_EQ(prepared.error().code, "invalid_pdf");
+    EXPECT_THAT(prepared.error().message, HasSubstr(message));
+  }
+}
+
+TEST(RefusedPdf, options_that_the_document_cannot_meet) {
+  const auto refusal = [](auto change) {
+    PdfSignatureOptions wanted = options();
+    change(wanted);
+    const Bytes is_signed = prepare_pdf_signature(sample_pdf(), options()).value().document;
+    const auto prepared = prepare_pdf_signature(is_signed, wanted);
+    return prepared ? "" : prepared.error().code + ": " + prepared.error().message;
+  };
+  EXPECT_THAT(refusal([](auto& wanted) { wanted.field_name = ""; }),
+              HasSubstr("invalid_pdf: signature field name"));
+  EXPECT_THAT(refusal([](auto& wanted) { wanted.field_name = "a\nb"; }), HasSubstr("signature field name"));
+  EXPECT_THAT(refusal([](auto& wanted) { wanted.contents_reserve = 63; }), HasSubstr("64 to 16777216"));
+  EXPECT_THAT(refusal([](auto& wanted) { wanted.contents_reserve = 16777217; }), HasSubstr("64 to 16777216"));
+  EXPECT_THAT(refusal([](auto& wanted) { wanted.page = 2; }), HasSubstr("no page 2"));
+  EXPECT_EQ(refusal([](auto& wanted) { wanted.refuse_signed_document = true; }),
+            "invalid_pdf: PDF contains an existing digital signature");
+}
+
+TEST(RefusedPdf, damage_anywhere_is_survived) {
+  const Workbench bench;
+  bench.write("plain.pdf", prepare_pdf_signature(cairo_pdf(3), options()).value().document);
+  ASSERT_EQ(bench.run("qpdf --object-streams=generate --stream-data=uncompress plain.pdf packed.pdf").status,
+            0);
+  std::mt19937 random(1);
+  for (const Bytes& original : {bench.read("plain.pdf"), bench.read("packed.pdf")}) {
+    for (int i = 0; i < 300; ++i) {
+      Bytes damaged = original;
+      for (int changes = 0; changes < 20; ++changes)
+        damaged[random() % damaged.size()] = "0123456789 <>[]()/%\n"[random() % 20];
+      PdfSignatureOptions wanted = options();
+      wanted.place_visible_rectangle = false;
+      (void)prepare_pdf_signature(std::move(damaged), wanted);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vezuz_izev::testing
