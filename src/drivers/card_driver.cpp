@@ -7,7 +7,6 @@
 #include <cerrno>
 
 #include "drivers/token_inventory.hpp"
-#include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {
@@ -198,12 +197,13 @@ Result<> CardDriver::refuse_copies(const std::string& fingerprint) {
 
 template <class Value, class Operation>
 TokenResult<Value> CardDriver::at_token(const std::string& fingerprint, const Operation& operation) const {
-  std::optional<ViriTokenError> closed_road;
+  ViriTokenError reason{.kind = Kind::not_found};
   for (const auto& road : settings_.roads) {
     const auto all_ports = road->open();
     auto names = all_ports->list();
     if (!names) {
-      if (!closed_road) closed_road = names.error();
+      // The others are byways: that they are closed is no reason.
+      if (road == settings_.roads.front()) reason = names.error();
       continue;
     }
     // Reading another token's certificates on the way takes as long as the signature.
@@ -218,8 +218,7 @@ TokenResult<Value> CardDriver::at_token(const std::string& fingerprint, const Op
     const bool is_elsewhere = !outcome && outcome.error().kind == Kind::not_found;
     if (!is_elsewhere) return outcome;
   }
-  if (closed_road) return std::unexpected(*closed_road);
-  return token_failure(Kind::not_found);
+  return std::unexpected(reason);
 }
 
 Result<> CardDriver::verify_pin(std::string_view token_id, const SecretText& pin) {

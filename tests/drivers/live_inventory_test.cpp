@@ -122,6 +122,9 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
   EXPECT_THAT(listed_tokens(), ElementsAre(token_id("fpt", fpt)));
   EXPECT_NE(tokens.inventory->token_epoch, epoch);
   EXPECT_EQ(sign(token_id("viri", viri)).error().code, "token_not_found");
+  other_reader->remove();
+  wait_until(0);
+  EXPECT_EQ(sign(token_id("fpt", fpt)).error().code, "token_not_found");
 }
 
 TEST_F(LiveInventoryTest, notices_a_token_that_is_pulled_out_while_it_signs) {
