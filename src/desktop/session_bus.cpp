@@ -1,5 +1,6 @@
 #include "desktop/session_bus.hpp"
 
+#include <fmt/format.h>
 #include <gio/gio.h>
 
 #include <algorithm>
@@ -168,7 +169,7 @@ Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode 
 std::optional<std::filesystem::path> choose_with_zenity(FileChooserMode mode) {
   Command command{.arguments = {"zenity", "--file-selection"}};
   if (mode == FileChooserMode::xml_document)
-    command.arguments.push_back(std::string("--file-filter=") + XML_FILTER_NAME + " | " + XML_PATTERN);
+    command.arguments.push_back(fmt::format("--file-filter={} | {}", XML_FILTER_NAME, XML_PATTERN));
   const auto outcome = run_command(command);
   if (!outcome || !outcome->succeeded() || outcome->output.empty()) return {};
   std::string path = outcome->output;
