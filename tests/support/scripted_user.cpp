@@ -76,16 +76,11 @@ OneShot<ConfirmationAnswer>::Receiver ScriptedUser::request_confirmation(Confirm
     std::lock_guard lock(mutex_);
     dialogs_.push_back(request);
     if (closed_) return std::move(receiver);
+    open_.emplace(request.id, std::move(sender));
     script = script_;
   }
-  auto answer = script(request);
-  if (answer)
-    sender.send(std::move(*answer));
-  else {
-    std::lock_guard lock(mutex_);
-    open_.emplace(request.id, std::move(sender));
-  }
   asked_.notify_all();
+  if (auto reply = script(request)) answer(request.id, std::move(*reply));
   return std::move(receiver);
 }
 

@@ -19,7 +19,7 @@ struct SigningSetup {
   }
 
   std::shared_ptr<ScriptedUser> user = std::make_shared<ScriptedUser>(std::string(PIN));
-  std::shared_ptr<SoftwareBackend> backend = std::make_shared<SoftwareBackend>(std::string(PIN));
+  std::shared_ptr<SoftwareBackend> backend = std::make_shared<SoftwareBackend>(PIN);
   std::shared_ptr<SigningService> service = std::make_shared<SigningService>();
   TokenCertificateEntry token = backend->plug_in(make_identity());
 };

@@ -110,7 +110,7 @@ Result<SoftwareBackend::Token> SoftwareBackend::open(const std::string& token_id
   std::lock_guard lock(mutex_);
   const auto token = tokens_.find(token_id);
   if (token == tokens_.end()) return failure("token_not_found", "no such token");
-  if (pin.view() != pin_) return failure("pin_incorrect", "wrong PIN");
+  if (sha256(pin.as_bytes()) != pin_digest_) return failure("pin_incorrect", "wrong PIN");
   return token->second;
 }
 

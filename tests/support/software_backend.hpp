@@ -8,7 +8,7 @@ namespace vezuz_izev::testing {
 
 class SoftwareBackend final : public SignerBackend, public PdfSignerBackend {
  public:
-  explicit SoftwareBackend(std::string pin) : pin_(std::move(pin)) {}
+  explicit SoftwareBackend(std::string_view pin) : pin_digest_(sha256(as_bytes(pin))) {}
 
   // The entry as `list_tokens` gives it. A second identity under the same token replaces the first.
   TokenCertificateEntry plug_in(const Identity& identity, std::string_view token_name = "1");
@@ -48,7 +48,7 @@ class SoftwareBackend final : public SignerBackend, public PdfSignerBackend {
   Task<Result<std::vector<TokenSignature>>> sign(std::string token_id, DigestKind kind,
                                                  std::vector<Bytes> digests, SecretText pin);
 
-  std::string pin_;
+  Sha256 pin_digest_;  // a test may look for the PIN in the process's memory
   mutable std::mutex mutex_;
   std::map<std::string, Token> tokens_;
 };
