@@ -209,7 +209,7 @@ TokenResult<Value> CardDriver::at_token(const std::string& fingerprint, const Op
     // Reading another token's certificates on the way takes as long as the signature.
     const auto last_seen = ports_.find(fingerprint);
     if (last_seen != ports_.end())
-      std::ranges::stable_partition(
+      std::ranges::partition(
           *names, [&](const std::string& name) { return std::ranges::count(last_seen->second, name) > 0; });
 
     ChosenPorts ports(*all_ports, std::move(*names));

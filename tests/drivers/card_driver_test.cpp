@@ -83,8 +83,8 @@ TEST_F(CardDriverTest, signs_many_digests_over_one_channel_after_one_pin) {
   const auto before = card.tally();
   const auto beside = other_card.tally();
 
-  std::vector<Sha256> digests;
-  for (int i = 0; i < 256; ++i) digests.push_back(sha256(as_bytes(std::to_string(i))));
+  std::vector<Sha256> digests(256);
+  for (std::size_t i = 0; i < digests.size(); ++i) digests[i] = sha256(as_bytes(std::to_string(i)));
   const auto signatures = sign(person, digests);
   ASSERT_TRUE(signatures) << signatures.error().message;
   ASSERT_THAT(*signatures, SizeIs(digests.size()));

@@ -12,9 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::Field;
-using ::testing::HasSubstr;
 using testing::ScriptedDriver;
-using ::testing::SizeIs;
 
 const std::string TOKEN = "viri:" + std::string(64, 'a');
 
@@ -143,13 +141,13 @@ TEST_F(DriverAdapterTest, turns_a_broken_driver_into_an_error) {
 }
 
 TEST_F(DriverAdapterTest, runs_one_token_operation_at_a_time) {
-  std::vector<TaskHandle> handles;
   const auto sign = [](DriverAdapter& adapter, std::string token_id) -> Task<> {
     std::vector<Sha256> digests(3);
     co_await adapter.sign_sha256_digests(token_id, std::move(digests), SecretText());
   };
-  for (int i = 0; i < 20; ++i)
-    handles.push_back(runtime.spawn(sign(*adapter, (i % 2 ? "viri:" : "fpt:") + std::string(64, 'a'))));
+  std::vector<TaskHandle> handles(20);
+  for (std::size_t i = 0; i < handles.size(); ++i)
+    handles[i] = runtime.spawn(sign(*adapter, (i % 2 ? "viri:" : "fpt:") + std::string(64, 'a')));
   for (TaskHandle& handle : handles) runtime.run(handle.finished().wait());
   EXPECT_FALSE(ScriptedDriver::overlapped);
 }

@@ -14,10 +14,8 @@ namespace {
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
-using ::testing::IsEmpty;
 using testing::make_identity;
 using testing::PrivatePcscd;
-using ::testing::SizeIs;
 using testing::SoftwareCard;
 using testing::VirtualReader;
 using Clock = std::chrono::steady_clock;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ranges>
+
 #include "telemetry/telemetry.hpp"
 
 namespace vezuz_izev {
@@ -25,7 +27,7 @@ void cache_pin(TokenInventory& inventory, const std::string& token_id, const std
 
 std::vector<std::string> cached_tokens(TokenInventory& inventory) {
   std::vector<std::string> tokens;
-  for (const auto& [token_id, pin] : inventory.pin_cache.entries) tokens.push_back(token_id);
+  std::ranges::copy(inventory.pin_cache.entries | std::views::keys, std::back_inserter(tokens));
   return tokens;
 }
 
