@@ -199,7 +199,10 @@ std::string_view take_pdf_value(std::string_view& rest) {
 }
 
 std::optional<std::int64_t> pdf_integer(std::string_view value) {
-  return read_number<std::int64_t>(value);
+  // No real document comes near the limit, and below it sums cannot overflow.
+  constexpr std::int64_t LIMIT = std::int64_t(1) << 48;
+  const auto number = read_number<std::int64_t>(value);
+  return number && *number > -LIMIT && *number < LIMIT ? number : std::nullopt;
 }
 
 std::optional<double> pdf_number(std::string_view value) {

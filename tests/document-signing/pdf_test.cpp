@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <regex>
+#include <cstdio>
 
 #include "document-signing/document_signing.hpp"
 #include "foundation/encoding.hpp"
@@ -46,10 +46,8 @@ PreparedPdf sign(Bytes pdf, const PdfSignatureOptions& options = default_options
 // What a verifier does: take the bytes that the newest ByteRange names, and the structure between them.
 void expect_openssl_accepts(const Workbench& bench, const Bytes& pdf) {
   const std::string newest(as_text(pdf).substr(as_text(pdf).rfind("/ByteRange"), 100));
-  std::smatch range;
-  ASSERT_TRUE(std::regex_search(newest, range, std::regex(R"(\[0 (\d+) (\d+) (\d+)\])")));
-  const std::size_t first = std::stoul(range[1]), second = std::stoul(range[2]),
-                    length = std::stoul(range[3]);
+  std::size_t first = 0, second = 0, length = 0;
+  ASSERT_EQ(std::sscanf(newest.c_str(), "/ByteRange [0 %zu %zu %zu]", &first, &second, &length), 3);
   ASSERT_EQ(second + length, pdf.size());
   ASSERT_TRUE(pdf[first] == '<' && pdf[second - 1] == '>');
 
@@ -141,11 +139,14 @@ struct Word {
 };
 
 Word find_word(const std::string& boxes, const std::string& text) {
-  std::smatch word;
-  const std::regex pattern(
-      R"re(<word xMin="([\d.-]+)" yMin="([\d.-]+)" xMax="([\d.-]+)" yMax="([\d.-]+)">)re" + text);
-  if (!std::regex_search(boxes, word, pattern)) throw std::runtime_error("no word " + text + " in " + boxes);
-  return {std::stod(word[1]), std::stod(word[2]), std::stod(word[3]), std::stod(word[4])};
+  const std::size_t found = boxes.find('>' + text + '<');
+  const std::size_t start = boxes.rfind("<word", found);
+  Word word{};
+  if (found == boxes.npos ||
+      std::sscanf(boxes.c_str() + start, R"(<word xMin="%lf" yMin="%lf" xMax="%lf" yMax="%lf">)", &word.left,
+                  &word.top, &word.right, &word.bottom) != 4)
+    throw std::runtime_error("no word " + text + " in " + boxes);
+  return word;
 }
 
 TEST(PdfSigning, the_reader_sees_an_upright_stamp_in_the_lower_right_corner) {
