@@ -231,6 +231,22 @@ Task<> TaskHandle::stop(CancellationSignal& signal, std::chrono::nanoseconds pat
   co_await finished().wait();
 }
 
+namespace {
+
+void report_failure(std::exception_ptr error) {
+  if (!error) return;
+  try {
+    std::rethrow_exception(error);
+  } catch (const boost::system::system_error& failure) {
+    if (failure.code() != asio::error::operation_aborted)
+      fmt::print(stderr, "task failed: {}\n", failure.what());
+  } catch (const std::exception& failure) {
+    fmt::print(stderr, "task failed: {}\n", failure.what());
+  }
+}
+
+}  // namespace
+
 TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
   TaskHandle handle;
   handle.state_ = std::make_shared<TaskHandle::State>(executor);
@@ -240,21 +256,16 @@ TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
     state->finished.fire();
     return handle;
   }
-  asio::co_spawn(
-      state->strand, std::move(task),
-      asio::bind_cancellation_slot(state->cancellation.slot(), [state, &registry](std::exception_ptr error) {
-        state->finished.fire();
-        registry.remove(state.get());
-        if (!error) return;
-        try {
-          std::rethrow_exception(error);
-        } catch (const boost::system::system_error& failure) {
-          if (failure.code() != asio::error::operation_aborted)
-            fmt::print(stderr, "task failed: {}\n", failure.what());
-        } catch (const std::exception& failure) {
-          fmt::print(stderr, "task failed: {}\n", failure.what());
-        }
-      }));
+  auto ended = [state, &registry](std::exception_ptr error) {
+    state->finished.fire();
+    registry.remove(state.get());
+    report_failure(error);
+  };
+  // Posted, since it would otherwise run at once, inside the caller and under the caller's locks.
+  asio::post(state->strand, [state, task = std::move(task), ended = std::move(ended)]() mutable {
+    asio::co_spawn(state->strand, std::move(task),
+                   asio::bind_cancellation_slot(state->cancellation.slot(), std::move(ended)));
+  });
   return handle;
 }
 

@@ -12,28 +12,10 @@
 #include <system_error>
 #include <thread>
 
+#include "async/descriptor.hpp"
+
 namespace vezuz_izev {
 namespace {
-
-class Descriptor {
- public:
-  Descriptor() = default;
-  explicit Descriptor(int number) : number_(number) {}
-  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-  Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(number_, other.number_);
-    return *this;
-  }
-  ~Descriptor() { close(); }
-
-  int get() const { return number_; }
-  void close() {
-    if (number_ >= 0) ::close(std::exchange(number_, -1));
-  }
-
- private:
-  int number_ = -1;
-};
 
 std::unexpected<ServiceError> start_failure(int error) {
   return failure("command_not_started", std::generic_category().message(error));

@@ -29,8 +29,9 @@ struct ByteStream::Tls {
 
 ByteStream::ByteStream(const asio::any_io_executor& executor) : socket_(executor) {}
 
-ByteStream::ByteStream(const asio::any_io_executor& executor, int descriptor)
-    : socket_(executor, protocol_of(descriptor), descriptor) {
+ByteStream::ByteStream(const asio::any_io_executor& executor, Descriptor accepted)
+    : socket_(executor, protocol_of(accepted.get()), accepted.get()) {
+  accepted.release();
   error_code ignored;
   socket_.set_option(tcp::no_delay(true), ignored);  // a reply must not wait for the last one's receipt
 }

@@ -23,8 +23,8 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   using Handler = asio::any_completion_handler<void(error_code, std::size_t)>;
   using executor_type = asio::any_io_executor;
 
-  explicit ByteStream(const asio::any_io_executor& executor);         // to connect
-  ByteStream(const asio::any_io_executor& executor, int descriptor);  // accepted
+  explicit ByteStream(const asio::any_io_executor& executor);              // to connect
+  ByteStream(const asio::any_io_executor& executor, Descriptor accepted);  // accepted
   ~ByteStream();
 
   executor_type get_executor() { return socket_.get_executor(); }

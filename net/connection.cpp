@@ -10,6 +10,7 @@
 #include "net/byte_stream.hpp"
 #include "net/client.hpp"
 #include "net/listening_socket.hpp"
+#include "net/steps.hpp"
 #include "net/tls.hpp"
 
 namespace vezuz_izev {
@@ -57,40 +58,19 @@ Result<BoundSocket> BoundSocket::open(const std::string& text, std::uint16_t por
   auto address = read_address(text, port);
   if (!address) return socket_failure(EINVAL);
 
-  const int descriptor = socket(address->storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (descriptor < 0) return socket_failure(errno);
-  BoundSocket bound(descriptor, 0);
+  Descriptor descriptor(socket(address->storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (descriptor.get() < 0) return socket_failure(errno);
 
   // Only lets a restarted agent take the port over connections that are still closing.
   const int yes = 1;
-  setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  if (bind(descriptor, address->get(), address->size) != 0 || listen(descriptor, 128) != 0 ||
-      getsockname(descriptor, address->get(), &address->size) != 0)
+  setsockopt(descriptor.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  if (bind(descriptor.get(), address->get(), address->size) != 0 || listen(descriptor.get(), 128) != 0 ||
+      getsockname(descriptor.get(), address->get(), &address->size) != 0)
     return socket_failure(errno);
-  bound.port_ = address->port();
-  return bound;
-}
-
-BoundSocket& BoundSocket::operator=(BoundSocket&& other) noexcept {
-  std::swap(descriptor_, other.descriptor_);
-  std::swap(port_, other.port_);
-  return *this;
-}
-
-BoundSocket::~BoundSocket() {
-  if (descriptor_ >= 0) ::close(descriptor_);
+  return BoundSocket(std::move(descriptor), address->port());
 }
 
 namespace {
-
-// The step's result, or "timed_out" with the connection closed.
-template <class T>
-Task<Result<T>> within(Milliseconds limit, std::shared_ptr<ByteStream> stream, Task<Result<T>> step) {
-  std::optional<Result<T>> result = co_await with_limit(limit, std::move(step));
-  if (result) co_return std::move(*result);
-  stream->close();
-  co_return failure("timed_out", "time limit reached");
-}
 
 Result<std::vector<std::string>> look_up(const std::string& host) {
   addrinfo hints{};
@@ -162,10 +142,10 @@ Task<Result<>> TcpConnection::start_tls(PinnedServer server, Milliseconds limit)
   return within(limit, stream_, greet_server(stream_, std::move(server)));
 }
 
-Task<int> ListeningSocket::accept() {
+Task<Descriptor> ListeningSocket::accept() {
   while (true) {
-    const int accepted = accept4(descriptor_.native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (accepted >= 0) co_return accepted;
+    Descriptor accepted(accept4(descriptor_.native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    if (accepted.get() >= 0) co_return accepted;
     if (errno == EAGAIN)
       co_await descriptor_.async_wait(asio::posix::descriptor_base::wait_read, asio::use_awaitable);
     else if (errno != EINTR)
@@ -180,8 +160,8 @@ TcpAcceptor::~TcpAcceptor() = default;
 
 Task<TcpConnection> TcpAcceptor::accept() {
   const auto executor = co_await asio::this_coro::executor;
-  const int descriptor = co_await socket_->accept();
-  co_return TcpConnection(std::make_shared<ByteStream>(executor, descriptor));
+  Descriptor descriptor = co_await socket_->accept();
+  co_return TcpConnection(std::make_shared<ByteStream>(executor, std::move(descriptor)));
 }
 
 }  // namespace vezuz_izev

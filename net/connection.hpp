@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "async/descriptor.hpp"
 #include "foundation/bytes.hpp"
 #include "foundation/result.hpp"
 #include "net/http.hpp"
@@ -17,18 +18,13 @@ class BoundSocket {
   // `address` is one of this machine's, such as "127.0.0.1" or "::1"; port 0 takes any free one.
   static Result<BoundSocket> open(const std::string& address, std::uint16_t port);
 
-  BoundSocket(BoundSocket&& other) noexcept
-      : descriptor_(std::exchange(other.descriptor_, -1)), port_(other.port_) {}
-  BoundSocket& operator=(BoundSocket&& other) noexcept;
-  ~BoundSocket();
-
   std::uint16_t port() const { return port_; }
-  int release() { return std::exchange(descriptor_, -1); }
+  Descriptor release() { return std::move(descriptor_); }
 
  private:
-  BoundSocket(int descriptor, std::uint16_t port) : descriptor_(descriptor), port_(port) {}
-  int descriptor_ = -1;
-  std::uint16_t port_ = 0;
+  BoundSocket(Descriptor descriptor, std::uint16_t port) : descriptor_(std::move(descriptor)), port_(port) {}
+  Descriptor descriptor_;
+  std::uint16_t port_;
 };
 
 // A certificate chain and its key, as a server shows them: TLS 1.2 and 1.3, "http/1.1" only. Cheap to copy.

@@ -7,7 +7,9 @@
 namespace vezuz_izev {
 namespace {
 
-char lower(char character) { return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character; }
+char lower(char character) {
+  return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
+}
 
 bool same_name(std::string_view left, std::string_view right) {
   return std::ranges::equal(left, right, {}, lower, lower);
@@ -67,7 +69,8 @@ HttpResponse json_response(unsigned status, std::string json) {
 }
 
 HttpResponse text_response(unsigned status, std::string text) {
-  return {.status = status, .headers = {{"content-type", "text/plain; charset=utf-8"}}, .body = std::move(text)};
+  return {
+      .status = status, .headers = {{"content-type", "text/plain; charset=utf-8"}}, .body = std::move(text)};
 }
 
 std::vector<std::pair<std::string, std::string>> read_form(std::string_view encoded) {

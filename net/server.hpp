@@ -45,6 +45,7 @@ struct ListenerRules {
   HttpResponse not_found = {.status = 404};
   HttpResponse body_too_large =
       text_response(413, "Failed to buffer the request body: length limit exceeded");
+  Milliseconds handshake_limit = std::chrono::seconds(10);  // of TLS
 };
 
 // One listening socket being served. Letting go of it shuts it down in the background.
@@ -67,8 +68,9 @@ class HttpServer {
   // Shuts down, waits, and closes what is still open when the patience is over.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));
 
- private:
   struct State;
+
+ private:
   std::shared_ptr<State> state_;
 };
 

@@ -68,8 +68,10 @@ Task<Result<WebSocket>> accept_websocket(TcpConnection connection, Milliseconds 
                                          std::size_t message_limit = DEFAULT_MESSAGE_LIMIT);
 
 // As the client: `host` is the Host header, `target` the path and query, both as they stand in the URL.
+// `headers` are added to the request.
 Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string host, std::string target,
-                                       Milliseconds limit, std::size_t message_limit = DEFAULT_MESSAGE_LIMIT);
+                                       Milliseconds limit, std::size_t message_limit = DEFAULT_MESSAGE_LIMIT,
+                                       HttpHeaders headers = {});
 
 // ---- Waiting for the user while the page is still there
 

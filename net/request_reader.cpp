@@ -1,0 +1,97 @@
+#include "net/request_reader.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+
+#include "net/response_writer.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+namespace http = beast::http;
+
+// Cookies of everything that ever ran on localhost, and links that carry a whole pairing request.
+constexpr std::uint32_t HEADER_LIMIT = 256 << 10;
+
+constexpr std::size_t HEAD_PIECE = 8 << 10;
+constexpr std::size_t BODY_PIECE = 64 << 10;
+
+// The path alone, also from the long form that proxies get: "http://localhost:8768/plugin/sign".
+std::string_view path_of(std::string_view target) {
+  const std::size_t scheme = target.find("://");
+  if (target.starts_with('/') || scheme == target.npos) return target;
+  const std::size_t path = target.find('/', scheme + 3);
+  return path == target.npos ? "/" : target.substr(path);
+}
+
+}  // namespace
+
+RequestParser::RequestParser() {
+  header_limit(HEADER_LIMIT);
+  body_limit(boost::none);
+}
+
+void RequestParser::on_request_impl(Verb, Text method, Text target, int version, error_code&) {
+  const std::string_view path = path_of(target);
+  const std::size_t query = path.find('?');
+  request.method = method;
+  request.path = path.substr(0, query);
+  if (query != path.npos) request.query = path.substr(query + 1);
+  request.version = static_cast<unsigned>(version);
+}
+
+void RequestParser::on_field_impl(Field, Text name, Text value, error_code&) {
+  request.headers.add(name, value);
+}
+
+void RequestParser::on_body_init_impl(const Length& length, error_code&) {
+  if (length) request.body.reserve(*length);
+}
+
+std::size_t RequestParser::on_body_impl(Text body, error_code& error) {
+  if (body.size() > allowed_body - request.body.size())
+    error = http::error::body_limit;
+  else
+    request.body.append(body);
+  return body.size();
+}
+
+std::size_t RequestParser::on_chunk_body_impl(std::uint64_t, Text body, error_code& error) {
+  return on_body_impl(body, error);
+}
+
+// Gives the parser what is there; reads more when that does not bring it further.
+Task<error_code> RequestReader::go_on(std::size_t piece) {
+  error_code error = http::error::need_more;
+  if (buffer_.size() != 0) buffer_.consume(parser_->put(buffer_.data(), error));
+  if (error != http::error::need_more) co_return error;
+
+  const auto space = buffer_.prepare(piece);
+  std::size_t size = 0;
+  std::tie(error, size) = co_await stream_->async_read_some(space, asio::as_tuple(asio::use_awaitable));
+  buffer_.commit(size);
+  co_return error;
+}
+
+Task<error_code> RequestReader::read_head() {
+  parser_.emplace();
+  while (!parser_->is_header_done()) {
+    between_requests_ = buffer_.size() == 0 && !parser_->got_some();
+    const error_code error = co_await go_on(HEAD_PIECE);
+    if (error) co_return error;
+  }
+  between_requests_ = false;
+  co_return error_code();
+}
+
+Task<error_code> RequestReader::read_body(std::size_t limit) {
+  parser_->allowed_body = limit;
+  if (parser_->content_length().value_or(0) > limit) co_return http::error::body_limit;
+  if (buffer_.size() == 0 && request().headers.first("expect")) co_await write_continue(*stream_);
+  while (!parser_->is_done()) {
+    const error_code error = co_await go_on(BODY_PIECE);
+    if (error) co_return error;
+  }
+  co_return error_code();
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,292 @@
+#include "net/websocket.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/beast/websocket/stream.hpp>
+
+#include "net/steps.hpp"
+#include "net/upgrade.hpp"
+
+namespace vezuz_izev {
+
+namespace beast = boost::beast;
+namespace websocket = beast::websocket;
+
+// What Beast reads from and writes to. The server's answer to the opening handshake is ours and was sent;
+// Beast, which insists on writing its own, does so here and nobody gets it.
+class WebSocketBytes {
+ public:
+  using executor_type = ByteStream::executor_type;
+
+  explicit WebSocketBytes(std::shared_ptr<ByteStream> bytes) : bytes_(std::move(bytes)) {}
+  executor_type get_executor() const { return bytes_->get_executor(); }
+
+  template <class Buffers, class Token>
+  auto async_read_some(const Buffers& buffers, Token&& token) {
+    return bytes_->async_read_some(buffers, std::forward<Token>(token));
+  }
+  template <class Buffers, class Token>
+  auto async_write_some(const Buffers& buffers, Token&& token) {
+    return bytes_->async_write_some(buffers, std::forward<Token>(token));
+  }
+
+  template <class Buffers>
+  std::size_t write_some(const Buffers& buffers, error_code&) {
+    return asio::buffer_size(buffers);
+  }
+  template <class Buffers>
+  std::size_t write_some(const Buffers& buffers) {
+    return asio::buffer_size(buffers);
+  }
+  template <class Buffers>
+  std::size_t read_some(const Buffers&, error_code& error) {
+    error = asio::error::eof;
+    return 0;
+  }
+  template <class Buffers>
+  std::size_t read_some(const Buffers&) {
+    return 0;
+  }
+
+  // The stream says goodbye itself, when the session lets go of it.
+  friend void beast_close_socket(WebSocketBytes& bytes) { bytes.bytes_->close(); }
+  friend void teardown(beast::role_type, WebSocketBytes&, error_code& error) { error = {}; }
+  template <class Handler>
+  friend void async_teardown(beast::role_type, WebSocketBytes& bytes, Handler&& handler) {
+    asio::post(bytes.get_executor(), beast::bind_front_handler(std::forward<Handler>(handler), error_code()));
+  }
+
+ private:
+  std::shared_ptr<ByteStream> bytes_;
+};
+
+namespace {
+
+struct Outgoing {
+  enum class Kind { text, binary, ping, close } kind;
+  std::string data;
+  std::uint16_t code = 0;
+  OneShot<Result<>>::Sender written;
+};
+
+constexpr auto PATIENCE = std::chrono::seconds(2);
+
+std::unexpected<ServiceError> ended() {
+  return failure("connection_ended", "connection is closed");
+}
+
+ServiceError end_of(error_code error) {
+  if (error == websocket::error::closed) return service_error("peer_closed", "closed by the peer");
+  if (error == asio::error::eof || error == asio::error::connection_reset ||
+      error == asio::error::operation_aborted)
+    return service_error("connection_ended", error.message());
+  return service_error("connection_failed", error.message());
+}
+
+}  // namespace
+
+struct WebSocket::State : std::enable_shared_from_this<State> {
+  State(std::shared_ptr<ByteStream> stream, std::size_t message_limit)
+      : bytes(std::move(stream)), socket(bytes), patience(bytes->get_executor()) {
+    socket.read_message_max(message_limit);
+    socket.auto_fragment(false);
+    socket.write_buffer_bytes(64 << 10);
+    socket.control_callback([this](websocket::frame_type, beast::string_view) { heard(); });
+  }
+
+  void heard() { last_heard = std::chrono::steady_clock::now(); }
+
+  std::shared_ptr<ByteStream> bytes;
+  websocket::stream<WebSocketBytes, false> socket;
+  Channel<WebSocketMessage> inbox{1};
+  Channel<Outgoing> outbox{1};
+  std::optional<ServiceError> end;  // set before the inbox is closed
+  CancellationSignal peer_gone;
+  std::atomic<std::chrono::steady_clock::time_point> last_heard = std::chrono::steady_clock::now();
+  asio::steady_timer patience;
+};
+
+namespace {
+
+using State = std::shared_ptr<WebSocket::State>;
+
+Task<> read_messages(State state) {
+  bool wanted = true;
+  while (wanted) {
+    WebSocketMessage message;
+    auto buffer = asio::dynamic_buffer(message.data);
+    const auto [error, size] = co_await state->socket.async_read(buffer, asio::as_tuple(asio::use_awaitable));
+    if (error) {
+      state->end = end_of(error);
+      state->inbox.close();
+      state->peer_gone.fire();
+      co_return;
+    }
+    state->heard();
+    message.is_text = state->socket.got_text();
+    wanted = co_await state->inbox.send(std::move(message));
+  }
+}
+
+Task<error_code> write_one(websocket::stream<WebSocketBytes, false>& socket, const Outgoing& outgoing) {
+  const auto as_tuple = asio::as_tuple(asio::use_awaitable);
+  if (outgoing.kind == Outgoing::Kind::close) {
+    const websocket::close_reason reason(websocket::close_code(outgoing.code), outgoing.data);
+    const auto [error] = co_await socket.async_close(reason, as_tuple);
+    co_return error;
+  }
+  if (outgoing.kind == Outgoing::Kind::ping) {
+    const websocket::ping_data payload(outgoing.data);
+    const auto [error] = co_await socket.async_ping(payload, as_tuple);
+    co_return error;
+  }
+  socket.text(outgoing.kind == Outgoing::Kind::text);
+  const auto [error, size] = co_await socket.async_write(asio::buffer(outgoing.data), as_tuple);
+  co_return error;
+}
+
+Task<> write_messages(State state) {
+  while (auto outgoing = co_await state->outbox.receive()) {
+    const error_code error = co_await write_one(state->socket, *outgoing);
+    Result<> written;
+    if (error) written = std::unexpected(end_of(error));
+    outgoing->written.send(std::move(written));
+  }
+  state->patience.cancel();
+  co_await state->bytes->finish();
+}
+
+WebSocket start(State state) {
+  const auto executor = state->bytes->get_executor();
+  spawn(executor, read_messages(state));
+  spawn(executor, write_messages(state));
+  return WebSocket(std::move(state));
+}
+
+Task<Result<>> hand_over(State state, Outgoing outgoing) {
+  auto [sender, receiver] = OneShot<Result<>>::make();
+  outgoing.written = std::move(sender);
+  const bool taken = co_await state->outbox.send(std::move(outgoing));
+  if (!taken) co_return ended();
+  const auto written = co_await receiver.receive();
+  if (!written) co_return ended();
+  co_return *written;
+}
+
+}  // namespace
+
+// The writer ends when it has written what is left, or when that takes too long.
+WebSocket::~WebSocket() {
+  if (!state_) return;
+  state_->inbox.close();
+  state_->outbox.close();
+  asio::dispatch(state_->bytes->get_executor(), [state = state_] {
+    state->patience.expires_after(PATIENCE);
+    state->patience.async_wait([state](error_code cancelled) {
+      if (!cancelled) state->bytes->close();
+    });
+  });
+}
+
+Task<Result<WebSocketMessage>> WebSocket::receive() {
+  const auto state = state_;
+  auto message = co_await state->inbox.receive();
+  if (message) co_return std::move(*message);
+  co_return std::unexpected(*state->end);
+}
+
+Event& WebSocket::arrival() {
+  return state_->inbox.ready();
+}
+
+Task<Result<>> WebSocket::send(std::string text) {
+  Outgoing outgoing{.kind = Outgoing::Kind::text, .data = std::move(text)};
+  return hand_over(state_, std::move(outgoing));
+}
+
+Task<Result<>> WebSocket::send(WebSocketMessage message) {
+  Outgoing outgoing{.kind = message.is_text ? Outgoing::Kind::text : Outgoing::Kind::binary,
+                    .data = std::move(message.data)};
+  return hand_over(state_, std::move(outgoing));
+}
+
+Task<Result<>> WebSocket::ping(std::string payload) {
+  Outgoing outgoing{.kind = Outgoing::Kind::ping, .data = std::move(payload)};
+  return hand_over(state_, std::move(outgoing));
+}
+
+Task<> WebSocket::close(std::uint16_t code, std::string reason) {
+  Outgoing outgoing{.kind = Outgoing::Kind::close, .data = std::move(reason), .code = code};
+  co_await with_limit(PATIENCE, hand_over(state_, std::move(outgoing)));
+}
+
+CancellationSignal& WebSocket::peer_gone() {
+  return state_->peer_gone;
+}
+
+std::chrono::steady_clock::time_point WebSocket::last_heard() const {
+  return state_->last_heard;
+}
+
+WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit) {
+  beast::http::request<beast::http::empty_body> handshake(beast::http::verb::get, "/", 11);
+  handshake.set("host", "localhost");
+  handshake.set("connection", "upgrade");
+  handshake.set("upgrade", "websocket");
+  handshake.set("sec-websocket-key", "AAAAAAAAAAAAAAAAAAAAAA==");
+  handshake.set("sec-websocket-version", "13");
+  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
+  state->socket.accept(handshake);
+  return start(state);
+}
+
+namespace {
+
+Task<Result<WebSocket>> greet(std::shared_ptr<ByteStream> bytes, std::string host, std::string target,
+                              std::size_t message_limit, HttpHeaders headers) {
+  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
+  auto add_headers = [headers = std::move(headers)](beast::websocket::request_type& request) {
+    for (const auto& [name, value] : headers) request.insert(name, value);
+  };
+  state->socket.set_option(beast::websocket::stream_base::decorator(std::move(add_headers)));
+  const auto [error] =
+      co_await state->socket.async_handshake(host, target, asio::as_tuple(asio::use_awaitable));
+  if (error) co_return failure("websocket_failed", error.message());
+  co_return start(state);
+}
+
+}  // namespace
+
+Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string host, std::string target,
+                                       Milliseconds limit, std::size_t message_limit, HttpHeaders headers) {
+  auto step =
+      greet(connection.stream(), std::move(host), std::move(target), message_limit, std::move(headers));
+  co_return co_await within(limit, connection.stream(), std::move(step));
+}
+
+// ---- Waiting for the user
+
+namespace {
+
+Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancel, TaskHandle running,
+                        MessageAnswer answer, bool& connected) {
+  while (connected && co_await first_of(socket.arrival(), running.finished()) == 0) {
+    auto message = co_await socket.receive();
+    connected = message.has_value();
+    if (connected) connected = co_await answer(std::move(*message));
+  }
+  if (!connected) co_await running.stop(cancel, PATIENCE);
+}
+
+}  // namespace
+
+Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancel, Task<> operation,
+                               MessageAnswer answer) {
+  bool connected = true;
+  auto watch = [&](TaskHandle running) {
+    return answer_until_end(socket, cancel, running, answer, connected);
+  };
+  co_await run_beside(std::move(operation), std::move(watch));
+  co_return connected;
+}
+
+}  // namespace vezuz_izev

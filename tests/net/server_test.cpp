@@ -1,0 +1,266 @@
+#include "net/server.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include "raw_client.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::RawClient;
+using testing::reply_to;
+
+Task<HttpResponse> say_hello(HttpRequest) {
+  co_return text_response(200, "hello");
+}
+
+Task<HttpResponse> echo(HttpRequest request) {
+  co_return text_response(200, request.body_too_large ? "too much" : request.method + " " + request.body);
+}
+
+// Waits for a user who never comes, as a signing request does.
+struct Waiting {
+  std::atomic<bool> started = false, client_left = false, unwound = false;
+};
+
+Task<HttpResponse> wait_for_user(HttpRequest request, Waiting& waiting, bool heeds_signal) {
+  struct Unwound {
+    Waiting& waiting;
+    ~Unwound() { waiting.unwound = true; }
+  } unwound{waiting};
+  waiting.started = true;
+  Event never;
+  if (heeds_signal)
+    co_await first_of(*request.client_gone, never);
+  else
+    co_await never.wait();
+  waiting.client_left = request.client_gone->fired();
+  co_return text_response(200, "nobody reads this");
+}
+
+bool becomes_true(const std::atomic<bool>& condition, std::chrono::milliseconds limit = 5s) {
+  const auto deadline = std::chrono::steady_clock::now() + limit;
+  while (!condition && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
+  return condition;
+}
+
+struct Served : ::testing::Test {
+  ListenerRules rules() {
+    return {
+        .host = HostRule{.refusal = json_response(421, R"({"Description":"Invalid Host"})")},
+        .routes = {{"/hello", Method::get, say_hello},
+                   {"/echo", Method::post, echo, 1000},
+                   {"/echo", Method::options, echo},
+                   {"/own-words", Method::post, echo, 1000, OversizedBody::handed_over},
+                   {"/wait", Method::get,
+                    [this](HttpRequest r) { return wait_for_user(std::move(r), waiting, true); }},
+                   {"/ignore", Method::get,
+                    [this](HttpRequest r) { return wait_for_user(std::move(r), waiting, false); }}},
+        .not_found = json_response(404, R"({"Description":"Not found"})"),
+    };
+  }
+
+  Waiting waiting;
+  Runtime runtime;
+  HttpServer server{runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(), rules()};
+  const std::uint16_t port = server.port();
+};
+
+TEST_F(Served, answers_byte_for_byte) {
+  const std::string host = "Host: 127.0.0.1:" + std::to_string(port) + "\r\nConnection: close\r\n";
+  const std::string text = "content-type: text/plain; charset=utf-8\r\n",
+                    json = "content-type: application/json\r\n";
+  const struct {
+    std::string request, reply;
+  } cases[] = {
+      {"GET /hello?a=b HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 200 OK\r\n" + text + "content-length: 5\r\nconnection: close\r\n\r\nhello"},
+      {"GET http://localhost/hello HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 200 OK\r\n" + text + "content-length: 5\r\nconnection: close\r\n\r\nhello"},
+      {"HEAD /hello HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 200 OK\r\n" + text + "content-length: 5\r\nconnection: close\r\n\r\n"},
+      {"GET /hello/ HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 404 Not Found\r\n" + json +
+           "content-length: 27\r\nconnection: close\r\n\r\n{\"Description\":\"Not found\"}"},
+      {"PUT /echo HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 405 Method Not Allowed\r\nallow: POST,OPTIONS\r\ncontent-length: 0\r\nconnection: "
+       "close\r\n\r\n"},
+      {"POST /hello HTTP/1.1\r\n" + host + "\r\n",
+       "HTTP/1.1 405 Method Not Allowed\r\nallow: GET,HEAD\r\ncontent-length: 0\r\nconnection: "
+       "close\r\n\r\n"},
+      {"POST /echo HTTP/1.1\r\n" + host +
+           "Transfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n",
+       "HTTP/1.1 200 OK\r\n" + text + "content-length: 10\r\nconnection: close\r\n\r\nPOST abcde"},
+      {"GET /nowhere HTTP/1.1\r\nHost: example.com\r\nConnection: close\r\n\r\n",
+       "HTTP/1.1 421 Misdirected Request\r\n" + json +
+           "content-length: 30\r\nconnection: close\r\n\r\n{\"Description\":\"Invalid Host\"}"},
+      {"GET /hello HTTP/1.1\r\nno colon\r\n\r\n",
+       "HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\nconnection: close\r\n\r\n"},
+      {"GET /hello HTTP/1.1\r\nCookie: " + std::string(300'000, 'c') + "\r\n\r\n",
+       "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-length: 0\r\nconnection: close\r\n\r\n"},
+  };
+  for (const auto& [request, reply] : cases)
+    EXPECT_EQ(reply_to(port, request), reply) << request.substr(0, 100);
+}
+
+TEST(HostRules, name_this_machine_and_port) {
+  const HostRule usual, bridge{.port_required = true},
+      pairing{.port_required = true, .case_matters = true, .port = 20002}, first{.only_first_header = true};
+  const struct {
+    std::vector<std::string> hosts;
+    bool usual, bridge, pairing, first;
+  } cases[] = {
+      {{"localhost"}, true, false, false, true},
+      {{"LOCALHOST:7889"}, true, true, false, true},
+      {{"127.0.0.1:7889"}, true, true, false, true},
+      {{"localhost:20002"}, false, false, true, false},
+      {{"LOCALHOST:20002"}, false, false, false, false},
+      {{"127.0.0.1:x"}, true, false, false, true},
+      {{"127.0.0.1:70000"}, true, false, false, true},
+      {{"127.0.0.01"}, false, false, false, false},
+      {{"[::1]:7889"}, false, false, false, false},
+      {{"localhost.example:7889"}, false, false, false, false},
+      {{"localhost", "localhost"}, false, false, false, true},
+      {{"localhost\x80"}, false, false, false, false},
+      {{""}, false, false, false, false},
+      {{}, false, false, false, false},
+  };
+  for (const auto& c : cases) {
+    HttpRequest request{.local_port = 7889};
+    for (const std::string& host : c.hosts) request.headers.add("Host", host);
+    const std::string name = c.hosts.empty() ? "none" : c.hosts.front();
+    EXPECT_EQ(host_is_loopback(request, usual), c.usual) << name;
+    EXPECT_EQ(host_is_loopback(request, bridge), c.bridge) << name;
+    EXPECT_EQ(host_is_loopback(request, pairing), c.pairing) << name;
+    EXPECT_EQ(host_is_loopback(request, first), c.first) << name;
+  }
+}
+
+TEST_F(Served, many_requests_on_one_connection) {
+  RawClient client(port);
+  std::string requests;
+  for (int i = 0; i < 100; ++i) requests += "GET /hello HTTP/1.1\r\nHost: localhost\r\n\r\n";
+  client.send(requests);
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(client.read("hello").ends_with("\r\n\r\nhello")) << i;
+}
+
+TEST_F(Served, the_refusal_of_an_oversized_body_arrives) {
+  const std::string head = "POST /echo HTTP/1.1\r\nHost: localhost\r\n";
+  const std::string body(30'000'000, 'x');
+  for (const std::string& request :
+       {head + "Content-Length: 30000000\r\n\r\n" + body,
+        head + "Transfer-Encoding: chunked\r\n\r\n1c9c380\r\n" + body + "\r\n0\r\n\r\n"}) {
+    RawClient client(port);
+    const std::string reply = client.send(request).read();
+    EXPECT_TRUE(reply.starts_with("HTTP/1.1 413 ")) << reply;
+    EXPECT_TRUE(reply.ends_with("\r\n\r\nFailed to buffer the request body: length limit exceeded"));
+    EXPECT_TRUE(client.closed());
+  }
+  const std::string exact =
+      "POST /own-words HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\nContent-Length: ";
+  EXPECT_TRUE(reply_to(port, exact + "1001\r\n\r\n" + body.substr(0, 1001)).ends_with("\r\n\r\ntoo much"));
+  EXPECT_TRUE(reply_to(port, exact + "1000\r\n\r\n" + body.substr(0, 1000))
+                  .ends_with("POST " + body.substr(0, 1000)));
+}
+
+TEST_F(Served, a_client_that_asks_first_is_told_to_continue) {
+  RawClient client(port);
+  client.send("POST /echo HTTP/1.1\r\nHost: localhost\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n");
+  EXPECT_EQ(client.read("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+  EXPECT_TRUE(client.send("abc").read("POST abc").starts_with("HTTP/1.1 200 OK\r\n"));
+  client.send(
+      "POST /echo HTTP/1.1\r\nHost: localhost\r\nExpect: 100-continue\r\nContent-Length: 3000\r\n\r\n");
+  EXPECT_TRUE(client.read().starts_with("HTTP/1.1 413 "));
+}
+
+TEST_F(Served, a_handler_hears_that_its_client_has_left) {
+  RawClient client(port);
+  client.send("GET /wait HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  ASSERT_TRUE(becomes_true(waiting.started));
+  client.leave();
+  EXPECT_TRUE(becomes_true(waiting.unwound, 1s));
+  EXPECT_TRUE(waiting.client_left);
+}
+
+TEST_F(Served, a_handler_that_does_not_listen_is_cancelled) {
+  RawClient client(port);
+  client.send("GET /ignore HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  ASSERT_TRUE(becomes_true(waiting.started));
+  client.leave();
+  EXPECT_FALSE(becomes_true(waiting.unwound, 1s));
+  EXPECT_TRUE(becomes_true(waiting.unwound, 2s));
+}
+
+// ---- Stopping
+
+TEST_F(Served, a_stop_lets_requests_finish_and_closes_idle_connections) {
+  RawClient idle(port), busy(port);
+  EXPECT_TRUE(idle.send("GET /hello HTTP/1.1\r\nHost: localhost\r\n\r\n").read("hello").ends_with("hello"));
+  busy.send("POST /echo HTTP/1.1\r\nHost: localhost\r\nContent-Length: 4\r\n\r\nab");
+  runtime.run(sleep_for(20ms));
+  server.shut_down();
+  EXPECT_EQ(idle.read(), "");
+  EXPECT_TRUE(idle.closed());
+  const std::string reply = busy.send("cd").read();
+  EXPECT_TRUE(reply.ends_with("connection: close\r\n\r\nPOST abcd") || reply.contains("POST abcd")) << reply;
+  runtime.run(server.stop());
+  EXPECT_FALSE(RawClient(port).connected());
+}
+
+TEST_F(Served, a_stop_does_not_wait_for_stuck_requests) {
+  RawClient client(port);
+  client.send("GET /ignore HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  ASSERT_TRUE(becomes_true(waiting.started));
+  const auto before = std::chrono::steady_clock::now();
+  runtime.run(server.stop(100ms));
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+  EXPECT_TRUE(waiting.unwound);
+}
+
+// ---- Hostile clients
+
+TEST_F(Served, slow_and_silent_clients_delay_nobody) {
+  rlimit many{};
+  getrlimit(RLIMIT_NOFILE, &many);
+  many.rlim_cur = many.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &many);
+
+  std::vector<std::unique_ptr<RawClient>> clients;
+  for (int i = 0; i < 1500; ++i) {
+    clients.push_back(std::make_unique<RawClient>(port));
+    if (i % 3 == 1) clients.back()->send("GET /hello HT");
+    if (i % 3 == 2)
+      clients.back()->send("POST /echo HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\nx");
+  }
+  const auto before = std::chrono::steady_clock::now();
+  for (int i = 0; i < 100; ++i) {
+    clients[static_cast<std::size_t>(i * 3 + 1)]->send("T");
+    ASSERT_TRUE(reply_to(port, "GET /hello HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n")
+                    .ends_with("hello"));
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
+}
+
+TEST_F(Served, running_out_of_descriptors_passes) {
+  RawClient client;
+  client.connect(port);
+  const std::string request = "GET /hello HTTP/1.1\r\nHost: localhost\r\n\r\n";
+  EXPECT_TRUE(client.send(request).read("hello").ends_with("hello"));
+
+  RawClient late;
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  rlimit used_up = usual;
+  used_up.rlim_cur = static_cast<rlim_t>(Descriptor(dup(0)).get());  // the lowest that is free
+  setrlimit(RLIMIT_NOFILE, &used_up);
+  late.connect(port);
+  EXPECT_EQ(late.send(request).read("hello", 200ms), "");
+  EXPECT_TRUE(client.send(request).read("hello").ends_with("hello"));
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_TRUE(late.read("hello", 500ms).ends_with("hello"));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
