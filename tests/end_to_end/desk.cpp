@@ -1,0 +1,193 @@
+#include "tests/end_to_end/desk.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
+
+#include "async/process.hpp"
+#include "net/client.hpp"
+
+namespace vezuz_izev::testing {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr int DRIVER_PORT = 9515;
+
+std::string read_whole(const fs::path& file) {
+  std::ostringstream content;
+  content << std::ifstream(file, std::ios::binary).rdbuf();
+  return content.str();
+}
+
+CommandOutcome run(std::vector<std::string> arguments) {
+  return run_command({.arguments = std::move(arguments), .time_limit = 20s}).value();
+}
+
+std::string agent_window() {
+  std::istringstream windows(run({"xdotool", "search", "--onlyvisible", "--name", "."}).output);
+  std::string first;
+  std::getline(windows, first);
+  return first;
+}
+
+std::string content_type(const fs::path& file) {
+  const std::string extension = file.extension();
+  if (extension == ".html") return "text/html; charset=utf-8";
+  if (extension == ".js") return "text/javascript; charset=utf-8";
+  return "application/pdf";
+}
+
+Task<HttpResponse> answer_file(fs::path file) {
+  co_return HttpResponse{.headers = {{"content-type", content_type(file)}}, .body = read_whole(file)};
+}
+
+ListenerRules serve_folder(const fs::path& folder) {
+  ListenerRules rules;
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    const fs::path file = entry.path();
+    rules.routes.push_back(
+        {"/" + file.filename().string(), Method::get, [file](HttpRequest) { return answer_file(file); }});
+  }
+  return rules;
+}
+
+}  // namespace
+
+fs::path program(std::string_view name) {
+  return fs::read_symlink("/proc/self/exe").parent_path() / name;
+}
+
+bool wait_until(const std::function<bool()>& condition) {
+  for (int i = 0; i < 200; ++i) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(100ms);
+  }
+  return false;
+}
+
+Companion::Companion(std::vector<std::string> arguments) {
+  static std::atomic<int> number = 0;
+  log_ = fs::temp_directory_path() / fmt::format("companion-{}-{}.log", getpid(), ++number);
+  std::vector<char*> pointers;
+  for (std::string& argument : arguments) pointers.push_back(argument.data());
+  pointers.push_back(nullptr);
+
+  process_ = fork();
+  if (process_ != 0) return;
+  const int log = open(log_.c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0600);
+  dup2(log, STDOUT_FILENO);
+  dup2(log, STDERR_FILENO);
+  execvp(pointers[0], pointers.data());
+  _exit(127);
+}
+
+Companion::~Companion() {
+  if (!has_ended()) signal(SIGTERM);
+  if (!wait_until([this] { return has_ended(); })) signal(SIGKILL);
+  fs::remove(log_);
+}
+
+bool Companion::has_ended() {
+  int status = 0;
+  if (process_ > 0 && waitpid(process_, &status, WNOHANG) == process_) {
+    exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    process_ = -1;
+  }
+  return process_ <= 0;
+}
+
+int Companion::wait() {
+  wait_until([this] { return has_ended(); });
+  return exit_code_;
+}
+
+void Companion::signal(int number) const {
+  if (process_ > 0) kill(process_, number);
+}
+
+std::string Companion::output() const {
+  return read_whole(log_);
+}
+
+bool Person::sees_window() const {
+  return !agent_window().empty();
+}
+
+void Person::wait_for_window() const {
+  if (!wait_until([this] { return sees_window(); }))
+    throw std::runtime_error("the agent's window did not appear");
+  run({"xdotool", "windowfocus", "--sync", agent_window()});
+}
+
+void Person::type(std::string_view text) const {
+  run({"xdotool", "type", "--delay", "30", std::string(text)});
+}
+void Person::press(std::string_view key) const {
+  run({"xdotool", "key", std::string(key)});
+}
+
+void Person::take_picture(const fs::path& file) const {
+  run({"import", "-window", "root", file});
+}
+
+PageServer::PageServer(Runtime& runtime, const fs::path& folder)
+    : server_(runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(), serve_folder(folder)) {}
+
+std::string PageServer::address() const {
+  return fmt::format("http://localhost:{}", server_.port());
+}
+
+Browser::Browser() : driver_({"chromedriver", fmt::format("--port={}", DRIVER_PORT)}) {
+  const JsonArray arguments{"--headless=new", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage"};
+  const JsonObject options{{"binary", "/usr/bin/chromium"}, {"args", arguments}};
+  const JsonObject wanted{{"goog:chromeOptions", options}, {"timeouts", JsonObject{{"script", 60000}}}};
+  const JsonObject body{{"capabilities", JsonObject{{"alwaysMatch", wanted}}}};
+  OutgoingRequest status;
+  status.url = fmt::format("http://127.0.0.1:{}/status", DRIVER_PORT);
+  if (!wait_until([&] { return fetch_now(status).has_value(); }))
+    throw std::runtime_error("chromedriver is silent");
+  session_ = *command("POST", "/session", body).find("sessionId")->text();
+}
+
+Browser::~Browser() {
+  command("DELETE", "/session/" + session_);
+}
+
+Json Browser::command(std::string method, const std::string& path, JsonObject body) {
+  OutgoingRequest request;
+  request.method = std::move(method);
+  request.url = fmt::format("http://127.0.0.1:{}{}", DRIVER_PORT, path);
+  if (request.method == "POST") request.body = write_json(std::move(body));
+  request.headers.set("content-type", "application/json");
+  const auto response = fetch_now(request);
+  if (!response) throw std::runtime_error(response.error().message);
+  if (!response->succeeded()) throw std::runtime_error(response->body);
+  return *parse_json(response->body).value().find("value");
+}
+
+void Browser::open(const std::string& url) {
+  command("POST", "/session/" + session_ + "/url", {{"url", url}});
+}
+
+Json Browser::run(const std::string& script) {
+  const std::string promise =
+      "const done = arguments[0]; (async () => {" + script + "})().then(done, (e) => done(String(e)));";
+  return command("POST", "/session/" + session_ + "/execute/async",
+                 {{"script", promise}, {"args", JsonArray()}});
+}
+
+void Browser::close_page() {
+  open("about:blank");
+}
+
+}  // namespace vezuz_izev::testing

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "async/async.hpp"
+#include "foundation/json.hpp"
+#include "net/server.hpp"
+
+// Everybody who takes part in a signature: the agent, a browser with a page in it, and the person between
+// them.
+namespace vezuz_izev::testing {
+
+std::filesystem::path program(std::string_view name);  // beside this test program
+
+// Looks ten times a second until `condition` holds; false when it does not within twenty seconds.
+bool wait_until(const std::function<bool()>& condition);
+
+// A program that runs beside the test and ends with it.
+class Companion {
+ public:
+  explicit Companion(std::vector<std::string> arguments);
+  ~Companion();
+  Companion(const Companion&) = delete;
+  Companion& operator=(const Companion&) = delete;
+
+  bool has_ended();
+  int wait();  // its exit code, or -1 when a signal ended it
+  void signal(int number) const;
+  pid_t process() const { return process_; }
+  std::string output() const;  // both of its outputs
+
+ private:
+  std::filesystem::path log_;
+  pid_t process_ = -1;
+  int exit_code_ = -1;
+};
+
+// The person at the agent's window.
+class Person {
+ public:
+  bool sees_window() const;
+  void wait_for_window() const;  // in front, with the keyboard
+  void type(std::string_view text) const;
+  void press(std::string_view key) const;  // "Return", "Escape"
+  void take_picture(const std::filesystem::path& file) const;
+};
+
+// A folder served to browsers on http://localhost:<port>.
+class PageServer {
+ public:
+  PageServer(Runtime& runtime, const std::filesystem::path& folder);
+  std::string address() const;
+
+ private:
+  HttpServer server_;
+};
+
+// Chromium, driven from outside. Every script is the body of an asynchronous function; its value comes back.
+class Browser {
+ public:
+  Browser();
+  ~Browser();
+
+  void open(const std::string& url);
+  Json run(const std::string& script);
+  void close_page();
+
+ private:
+  Json command(std::string method, const std::string& path, JsonObject body = {});
+
+  Companion driver_;
+  std::string session_;
+};
+
+}  // namespace vezuz_izev::testing

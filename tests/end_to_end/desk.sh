@@ -1,0 +1,28 @@
+#!/usr/bin/env bash
+# Runs a command on a desktop of its own: a screen, a home and certificate stores that nobody else sees. For use inside
+# the namespaces of tests/support/with_pcscd.sh, so that all of it is gone afterwards.
+set -euo pipefail
+
+scratch=$(mktemp -d)
+started=()
+trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$scratch"' EXIT
+
+# The agent, started as root, has the whole system trust its local authority.
+for store in /usr/local/share/ca-certificates /etc/ssl/certs; do
+  copy=$scratch$store
+  mkdir -p "$copy" "$store"
+  cp -a "$store/." "$copy"
+  mount --bind "$copy" "$store"
+done
+
+export HOME=$scratch/home XDG_RUNTIME_DIR=$scratch/runtime LIBGL_ALWAYS_SOFTWARE=1
+unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_STATE_HOME WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS
+mkdir -m 700 "$HOME" "$XDG_RUNTIME_DIR"
+
+Xvfb -displayfd 3 -screen 0 1280x900x24 3>"$scratch/display" 2>/dev/null &
+started+=($!)
+until [ -s "$scratch/display" ]; do sleep 0.05; done
+DISPLAY=:$(cat "$scratch/display")
+export DISPLAY
+
+"$@"
