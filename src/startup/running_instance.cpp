@@ -2,10 +2,11 @@
 
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <string_view>
+
+#include "async/descriptor.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -37,13 +38,10 @@ bool send_all(int socket, std::string_view message) {
 }  // namespace
 
 bool show_running_instance(std::uint16_t port) {
-  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  if (socket < 0) return false;
+  const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   // The send time limit holds for the connection too.
-  const bool shown = ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) == 0 &&
-                     connect_to_loopback(socket, port) && send_all(socket, "show-window");
-  ::close(socket);
-  return shown;
+  return ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) == 0 &&
+         connect_to_loopback(socket.get(), port) && send_all(socket.get(), "show-window");
 }
 
 }  // namespace vezuz_izev

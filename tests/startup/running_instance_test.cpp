@@ -13,9 +13,10 @@ TEST(RunningInstance, is_asked_to_show_its_window) {
   ASSERT_TRUE(socket);
   EXPECT_TRUE(show_running_instance(socket->port()));  // nobody has read the words yet
 
-  const int connection = accept(socket->release(), nullptr, nullptr);
+  const Descriptor listener = socket->release();
+  const Descriptor connection(accept(listener.get(), nullptr, nullptr));
   char words[32];
-  EXPECT_EQ(std::string(words, recv(connection, words, sizeof words, MSG_WAITALL)), "show-window");
+  EXPECT_EQ(std::string(words, recv(connection.get(), words, sizeof words, MSG_WAITALL)), "show-window");
 }
 
 TEST(RunningInstance, that_is_not_there_costs_no_time) {
