@@ -7,6 +7,7 @@
 #include "foundation/encoding.hpp"
 #include "signing/signing.hpp"
 #include "tests/support/scripted_user.hpp"
+#include "tests/support/software_backend.hpp"
 
 // What the service adds to a signature beside the token's own time and the person's, with a long history.
 namespace vezuz_izev {
@@ -15,8 +16,11 @@ namespace {
 constexpr char ORIGIN[] = "https://portal.example";
 constexpr int HISTORY = 100'000;
 
-class InstantToken final : public SignerBackend {
+// Signs in no time.
+class InstantToken final : public testing::SoftwareBackend {
  public:
+  InstantToken() : SoftwareBackend("") {}
+
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
     co_return std::vector{
         TokenCertificateEntry{.token_id = "viri:1", .certificate_fingerprint = "AB", .status = "ready"}};
@@ -24,16 +28,6 @@ class InstantToken final : public SignerBackend {
   Task<Result<TokenSignature>> sign_sha256_digest(std::string, Sha256, SecretText) override {
     co_return TokenSignature{.signature = Bytes(256), .signer_fingerprint = "AB"};
   }
-  Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string, std::vector<Sha256>,
-                                                                SecretText) override {
-    std::abort();
-  }
-  Task<Result<TokenSignature>> sign_sha1_digest(std::string, Sha1, SecretText) override { std::abort(); }
-  Task<Result<std::vector<TokenSignature>>> sign_sha1_digests(std::string, std::vector<Sha1>,
-                                                              SecretText) override {
-    std::abort();
-  }
-  Task<Result<>> verify_pin(std::string, SecretText) override { std::abort(); }
 };
 
 class StateDirectory {

@@ -85,10 +85,7 @@ Task<Result<SignedDigest>> sign_digest(SignDigestRequest request) {
                          .preferred_token_id = std::move(request.preferred_token_id),
                          .description = std::move(request.description),
                          .cancellation = std::move(request.cancel)};
-  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
-  auto token = co_await choose_token(call);
-  if (!token) co_return std::unexpected(std::move(token.error()));
-  auto stored = store_request(call, std::move(*token));
+  auto stored = co_await open_request(call);
   if (!stored) co_return std::unexpected(std::move(stored.error()));
 
   const std::string& token_id = stored->token.entry.token_id;
@@ -127,10 +124,7 @@ Task<Result<SignedDigest>> sign_legacy_sha1_digest(LegacySha1Request request) {
                          .preferred_token_id = std::move(request.preferred_token_id),
                          .description = std::move(request.description),
                          .cancellation = std::move(request.cancellation)};
-  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
-  auto token = co_await choose_token(call);
-  if (!token) co_return std::unexpected(std::move(token.error()));
-  auto stored = store_request(call, std::move(*token));
+  auto stored = co_await open_request(call);
   if (!stored) co_return std::unexpected(std::move(stored.error()));
 
   const std::string digest_text = "D-Erazado legacy SHA-1 digest:\n" + hex_upper(request.digest);
@@ -165,10 +159,7 @@ Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Sha1BatchRequest reque
                          .cancellation = std::move(request.cancellation),
                          .item_count = static_cast<std::uint32_t>(count),
                          .report_stage = std::move(request.report_stage)};
-  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
-  auto token = co_await choose_token(call);
-  if (!token) co_return std::unexpected(std::move(token.error()));
-  auto stored = store_request(call, std::move(*token));
+  auto stored = co_await open_request(call);
   if (!stored) co_return std::unexpected(std::move(stored.error()));
 
   const std::string batch_text =

@@ -32,6 +32,7 @@ std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& r
   prune_expired_remote_tokens(registry);
   std::vector<TokenCertificateEntry> tokens;
   std::shared_lock lock(registry.mutex);
+  tokens.reserve(registry.entries.size());
   for (const auto& [id, entry] : registry.entries) tokens.push_back(entry.token);
   return tokens;
 }

@@ -11,7 +11,7 @@ RequestDropGuard::RequestDropGuard(RequestDropGuard&& other) noexcept = default;
 
 RequestDropGuard::~RequestDropGuard() {
   if (!pending()) return;
-  (void)store_->fail_unfinished_request(subject_.request_id, "request_cancelled");
+  std::ignore = store_->fail_unfinished_request(subject_.request_id, "request_cancelled");
   report("signing_cancelled", "request_cancelled");
 }
 
@@ -38,6 +38,7 @@ RequestDropGuard start_request_telemetry(std::shared_ptr<SignerStore> store,
 }
 
 std::unexpected<ServiceError> fail_request(RequestDropGuard& guard, ServiceError error) {
+  if (!guard.pending()) return std::unexpected(std::move(error));
   const auto recorded = guard.store_->update_request_state(guard.request_id(), SigningRequestState::failed,
                                                            std::nullopt, error.code);
   if (recorded) guard.report("signing_failed", sanitize_telemetry_value(error.code, "other"));

@@ -72,6 +72,13 @@ Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, 
   return StoredRequest{std::move(guard), std::move(token), *scope};
 }
 
+Task<Result<StoredRequest>> open_request(const SigningCall& call) {
+  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  auto token = co_await choose_token(call);
+  if (!token) co_return std::unexpected(std::move(token.error()));
+  co_return store_request(call, std::move(*token));
+}
+
 ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& request,
                                   std::optional<std::string> description) {
   const TokenCertificateEntry& token = request.token.entry;

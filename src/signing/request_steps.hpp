@@ -75,6 +75,9 @@ Task<Result<ChosenToken>> choose_token(const SigningCall& call);
 Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token,
                                     std::string request_id = new_uuid());
 
+// The three steps above, for flows that have nothing to do between them.
+Task<Result<StoredRequest>> open_request(const SigningCall& call);
+
 // The dialog's words, as the website's profile has them.
 ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& request,
                                   std::optional<std::string> description);

@@ -344,7 +344,8 @@ StoreResult<> SignerStore::update_request_state(const std::string& id, SigningRe
   operation.database().run(
       "UPDATE signing_requests SET state = ?2, resolved_at = ?3, result_json = COALESCE(?4, result_json),"
       " error_code = COALESCE(?5, error_code) WHERE id = ?1",
-      {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json), sql_value(error_code)});
+      {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json),
+       sql_value(error_code)});
   operation.audit("signing_request.state_changed", id,
                   {{"errorCode", error_code}, {"state", signing_request_state_text(state)}});
   return operation.finish();

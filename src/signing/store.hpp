@@ -86,7 +86,7 @@ class SignerStore {
                                      std::optional<std::string> error_code = {});
 
   // The person cancels from the history: only while the request still waits for a confirmation. Tells whether
-  // it did.
+  // it did. Close the request's dialog after this and not before, or its refusal is recorded as the reason.
   StoreResult<bool> cancel_pending_request(const std::string& id);
 
   // Closes a request that no outcome was recorded for. Tells whether there was anything to close.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
@@ -55,9 +56,12 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
 }
 
 void sort_token_entries(std::vector<TokenCertificateEntry>& entries) {
-  std::ranges::stable_sort(entries, {}, [](const TokenCertificateEntry& entry) {
-    return std::tuple(entry.remote, lower_case(entry.display_name), entry.token_id);
-  });
+  std::multimap<std::tuple<bool, std::string, std::string>, TokenCertificateEntry> sorted;
+  for (TokenCertificateEntry& entry : entries) {
+    std::tuple place(entry.remote, lower_case(entry.display_name), entry.token_id);
+    sorted.emplace(std::move(place), std::move(entry));
+  }
+  std::ranges::move(sorted | std::views::values, entries.begin());
 }
 
 bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
@@ -82,8 +86,9 @@ std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now
 std::vector<ConfirmationChoice> token_choice_items(const std::vector<TokenCertificateEntry>& entries,
                                                    UtcTime now) {
   std::vector<ConfirmationChoice> items;
-  for (const TokenCertificateEntry& entry : entries)
-    items.push_back({entry.token_id, describe_token_entry(entry, now)});
+  std::ranges::transform(entries, std::back_inserter(items), [&](const TokenCertificateEntry& entry) {
+    return ConfirmationChoice{entry.token_id, describe_token_entry(entry, now)};
+  });
   return items;
 }
 

@@ -13,7 +13,6 @@ namespace {
 using namespace testing;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
-using ::testing::HasSubstr;
 using ::testing::SizeIs;
 
 constexpr char ORIGIN[] = "https://hoadon.d-erazado-com-vn.example";

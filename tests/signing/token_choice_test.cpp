@@ -18,7 +18,7 @@ TokenCertificateEntry token(std::string id, std::string name, bool remote = fals
 
 std::vector<std::string> ids(const std::vector<TokenCertificateEntry>& entries) {
   std::vector<std::string> ids;
-  for (const auto& entry : entries) ids.push_back(entry.token_id);
+  std::ranges::transform(entries, std::back_inserter(ids), &TokenCertificateEntry::token_id);
   return ids;
 }
 
@@ -62,25 +62,15 @@ TEST_F(TokenChoice, reads_the_tokens_only_when_none_is_known) {
 }
 
 // Somebody plugs or pulls a token during each of the next readings.
-class RestlessBackend final : public SignerBackend {
+class RestlessBackend final : public SoftwareBackend {
  public:
-  RestlessBackend(SigningService& service, int changes) : service_(service), changes_(changes) {}
+  RestlessBackend(SigningService& service, int changes)
+      : SoftwareBackend(""), service_(service), changes_(changes) {}
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
     if (changes_-- > 0) invalidate_token_registry(service_.tokens);
     co_return std::vector{token("t", "T")};
   }
-  Task<Result<TokenSignature>> sign_sha256_digest(std::string, Sha256, SecretText) override { std::abort(); }
-  Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string, std::vector<Sha256>,
-                                                                SecretText) override {
-    std::abort();
-  }
-  Task<Result<TokenSignature>> sign_sha1_digest(std::string, Sha1, SecretText) override { std::abort(); }
-  Task<Result<std::vector<TokenSignature>>> sign_sha1_digests(std::string, std::vector<Sha1>,
-                                                              SecretText) override {
-    std::abort();
-  }
-  Task<Result<>> verify_pin(std::string, SecretText) override { std::abort(); }
 
  private:
   SigningService& service_;

@@ -9,6 +9,7 @@ namespace {
 template <class Digest>
 std::vector<Bytes> as_byte_lists(const std::vector<Digest>& digests) {
   std::vector<Bytes> lists;
+  lists.reserve(digests.size());
   for (const Digest& digest : digests) lists.emplace_back(digest.begin(), digest.end());
   return lists;
 }
@@ -52,6 +53,7 @@ TokenCertificateEntry SoftwareBackend::plug_in(const Identity& identity, std::st
 Task<Result<std::vector<TokenCertificateEntry>>> SoftwareBackend::list_tokens() {
   std::vector<TokenCertificateEntry> entries;
   std::lock_guard lock(mutex_);
+  entries.reserve(tokens_.size());
   for (const auto& [id, token] : tokens_) entries.push_back(token.entry);
   co_return entries;
 }
@@ -122,6 +124,7 @@ Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string toke
   if (!token) co_return std::unexpected(token.error());
   auto make_signatures = [identity = token->identity, kind, digests = std::move(digests)] {
     std::vector<TokenSignature> signatures;
+    signatures.reserve(digests.size());
     for (const Bytes& digest : digests) signatures.push_back(make_signature(identity, kind, digest));
     return Result<std::vector<TokenSignature>>(std::move(signatures));
   };

@@ -6,7 +6,7 @@
 // Tokens in memory: real keys and certificates behind the interface of the drivers, and no card.
 namespace vezuz_izev::testing {
 
-class SoftwareBackend final : public SignerBackend, public PdfSignerBackend {
+class SoftwareBackend : public SignerBackend, public PdfSignerBackend {
  public:
   explicit SoftwareBackend(std::string_view pin) : pin_digest_(sha256(as_bytes(pin))) {}
 
