@@ -99,15 +99,15 @@ Result<PreparedPdf> prepare_pdf_signature(Bytes pdf, const PdfSignatureOptions& 
   field->write(update, *document, signature, options);
   std::string appended = update.finish();
 
-  const std::size_t contents = start + dictionary.contents,
-                    contents_length = 2 * options.contents_reserve + 2;
+  const std::size_t contents = start + dictionary.contents;
+  const std::size_t contents_length = 2 * options.contents_reserve + 2;
   const std::size_t after_contents = contents + contents_length;
   const std::string byte_range =
       fmt::format("[0 {} {} {}]", contents, after_contents, pdf.size() + appended.size() - after_contents);
   appended.replace(start + dictionary.byte_range - pdf.size(), byte_range.size(), byte_range);
 
-  pdf.reserve(pdf.size() +
-              appended.size());  // one copy of a large document, not the doubling of a growing one
+  // One copy of a large document, not the doubling of a growing one.
+  pdf.reserve(pdf.size() + appended.size());
   pdf.insert(pdf.end(), appended.begin(), appended.end());
   return PreparedPdf{.document = std::move(pdf),
                      .field_name = field->name,

@@ -21,7 +21,7 @@ struct PdfRectangle {
 
 struct PdfSignatureOptions {
   std::optional<PdfRectangle> rectangle;  // absent: automatic placement in the page's lower right corner
-  std::string field_name;                 // printable, not empty
+  std::string field_name;  // printable, not empty; an empty field of that name is signed in its place
   std::string signer_name;
   std::string reason;
   std::string appearance_text;  // the first line of the visible signature

@@ -71,12 +71,7 @@ bool PdfFile::read_sections() {
     if (seen.size() == 1) trailer_ = *trailer;
     offset = pdf_integer((*trailer)["/Prev"]).value_or(0);
   }
-  if (trailer_.empty()) return false;
-  // Newer sections were read first, and theirs is the word that counts.
-  std::ranges::stable_sort(locations_, {}, &Location::number);
-  const auto repeated = std::ranges::unique(locations_, {}, &Location::number);
-  locations_.erase(repeated.begin(), repeated.end());
-  return true;
+  return !trailer_.empty();
 }
 
 std::optional<PdfDictionary> PdfFile::read_section(std::uint64_t offset) {
@@ -159,18 +154,17 @@ std::optional<PdfDictionary> PdfFile::read_stream_section(std::uint64_t offset) 
 
 bool PdfFile::add_location(std::int64_t number, Where where, std::uint64_t position) {
   if (number < 0 || number > MAX_OBJECT_NUMBER) return false;
-  locations_.push_back({static_cast<std::uint32_t>(number), where, position});
+  const auto index = static_cast<std::size_t>(number);
+  if (index >= locations_.size()) locations_.resize(index + 1);
+  // Newer sections are read first, and theirs is the word that counts.
+  if (locations_[index].where == Where::unknown) locations_[index] = {where, position};
   return true;
 }
 
 PdfObject PdfFile::object(std::uint32_t number) {
-  const auto location = std::ranges::lower_bound(locations_, number, {}, &Location::number);
-  if (location == locations_.end() || location->number != number) return {};
-  if (location->where == Where::in_stream)
-    return {.number = number,
-            .value = object_in_stream(static_cast<std::uint32_t>(location->position), number)};
-  if (location->where == Where::nowhere) return {};
-  const PdfObject object = object_at(location->position);
+  const auto [where, position] = number < locations_.size() ? locations_[number] : Location();
+  if (where == Where::in_stream) return {.number = number, .value = object_in_stream(position, number)};
+  const PdfObject object = where == Where::in_file ? object_at(position) : PdfObject();
   return object.number == number ? object : PdfObject();
 }
 
@@ -185,22 +179,20 @@ PdfObject PdfFile::object_at(std::uint64_t offset) {
       static_cast<std::uint32_t>(*number), static_cast<std::uint32_t>(*generation), take_pdf_value(rest), {}};
   if (!spend(start - rest.size())) return {};
   if (take_pdf_token(rest) == "stream") {
-    rest.remove_prefix(rest.starts_with("\r\n")                           ? 2
-                       : rest.starts_with('\n') || rest.starts_with('\r') ? 1
-                                                                          : 0);
+    if (rest.starts_with('\r')) rest.remove_prefix(1);
+    if (rest.starts_with('\n')) rest.remove_prefix(1);
     object.stream = rest;
   }
   return object;
 }
 
-std::string_view PdfFile::object_in_stream(std::uint32_t stream, std::uint32_t number) {
+std::string_view PdfFile::object_in_stream(std::uint64_t stream, std::uint32_t number) {
   const auto [entry, is_new] = object_streams_.try_emplace(stream);
   ObjectStream& objects = entry->second;
   if (is_new) {
-    const auto location = std::ranges::lower_bound(locations_, stream, {}, &Location::number);
     // A stream inside a stream would send us in circles.
-    if (location == locations_.end() || location->where != Where::in_file) return {};
-    const PdfObject object = this->object(stream);
+    if (stream >= locations_.size() || locations_[stream].where != Where::in_file) return {};
+    const PdfObject object = this->object(static_cast<std::uint32_t>(stream));
     const PdfDictionary dictionary(object.value);
     const auto count = pdf_integer(dictionary["/N"]), first = pdf_integer(dictionary["/First"]);
     auto text = decoded_stream(object);

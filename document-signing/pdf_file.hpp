@@ -34,14 +34,13 @@ class PdfFile {
   bool uses_cross_reference_stream() const { return uses_stream_; }
   std::size_t header_offset() const { return header_; }  // every offset in the file counts from here
   std::size_t newest_section() const { return newest_section_; }
-  std::uint32_t next_number() const { return locations_.empty() ? 1 : locations_.back().number + 1; }
+  std::uint32_t next_number() const { return static_cast<std::uint32_t>(locations_.size()); }
 
  private:
-  enum class Where : std::uint8_t { nowhere, in_file, in_stream };
+  enum class Where : std::uint8_t { unknown, nowhere, in_file, in_stream };
   struct Location {
-    std::uint32_t number;
-    Where where;
-    std::uint64_t position;  // offset, or number of the object stream
+    Where where = Where::unknown;
+    std::uint64_t position = 0;  // offset, or number of the object stream
   };
   struct ObjectStream {
     std::string text;
@@ -57,7 +56,7 @@ class PdfFile {
   bool add_location(std::int64_t number, Where where, std::uint64_t position);
 
   PdfObject object_at(std::uint64_t offset);
-  std::string_view object_in_stream(std::uint32_t stream, std::uint32_t number);
+  std::string_view object_in_stream(std::uint64_t stream, std::uint32_t number);
   std::optional<std::string> decoded_stream(const PdfObject& object);
 
   // What a document may make us read in all, decompressed bytes included. Without a limit a few kilobytes
@@ -70,8 +69,8 @@ class PdfFile {
   std::uint64_t newest_section_ = 0;
   bool uses_stream_ = false;
   PdfDictionary trailer_;
-  std::vector<Location> locations_;  // sorted by number, each once
-  std::map<std::uint32_t, ObjectStream> object_streams_;
+  std::vector<Location> locations_{1};  // by object number; there is no object 0
+  std::map<std::uint64_t, ObjectStream> object_streams_;
 };
 
 }  // namespace vezuz_izev

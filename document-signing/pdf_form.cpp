@@ -57,7 +57,7 @@ PdfForm PdfForm::read(PdfFile& file, const PdfDictionary& catalog, std::string_v
       const std::string name = pdf_text(file.resolve(field["/T"])).value_or("");
       const bool is_widget = is_pdf_name(file.resolve(field["/Subtype"]), "/Widget");
       if (name == wanted_field && is_signature && !is_signed && is_widget)
-        form.empty_signature_field = *number;
+        form.empty_signature_field = number;
       form.names.insert(name);
     }
     if (const auto kids = field["/Kids"]; !kids.empty())

@@ -44,20 +44,21 @@ Result<std::vector<PdfPage>> read_pdf_pages(PdfFile& file, std::string_view root
       continue;
     }
     const auto number = pdf_reference(kid);
-    if (!number || *number >= seen.size() || seen[*number]) return damaged();
-    seen[*number] = true;
-
     const PdfDictionary node = file.dictionary(kid);
-    if (node.empty()) return damaged();
+    if (!number || node.empty()) return damaged();
     PdfPage page = open.back().inherited;
     page.object = *number;
     if (const auto value = node["/MediaBox"]; !value.empty()) page.media_box = value;
     if (const auto value = node["/CropBox"]; !value.empty()) page.crop_box = value;
     if (const auto value = node["/Rotate"]; !value.empty()) page.rotate = value;
-    if (const auto kids = node["/Kids"]; !kids.empty())
-      open.push_back({pdf_array_items(file.resolve(kids)), page});
-    else
-      pages.push_back(page);
+    const std::string_view kids = node["/Kids"];
+    if (kids.empty()) {
+      pages.push_back(page);  // the same one may come again
+      continue;
+    }
+    if (seen[*number]) return damaged();
+    seen[*number] = true;
+    open.push_back({pdf_array_items(file.resolve(kids)), page});
   }
   if (pages.empty()) return damaged();
   return pages;

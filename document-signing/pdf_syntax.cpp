@@ -185,14 +185,14 @@ std::string_view take_pdf_value(std::string_view& rest) {
   skip_space(rest);
   if (rest.starts_with('[') || rest.starts_with("<<")) return take(rest, nested_size(rest));
 
-  const char* const start = rest.data();
+  const std::string_view whole = rest;
   const std::string_view first = take_pdf_token(rest);
   if (closes(first)) return {};
   if (is_digits(first)) {
     std::string_view ahead = rest;
     if (is_digits(take_pdf_token(ahead)) && take_pdf_token(ahead) == "R") {
       rest = ahead;
-      return {start, rest.data()};
+      return whole.substr(0, whole.size() - rest.size());
     }
   }
   return first;

@@ -25,16 +25,8 @@ constexpr std::string_view SHA_256 = "2.16.840.1.101.3.4.2.1";
 constexpr unsigned OK = 200;
 
 using Nonce = std::array<std::uint8_t, 8>;
-
-template <auto release>
-struct Release {
-  template <class T>
-  void operator()(T* object) const {
-    release(object);
-  }
-};
-using Response = std::unique_ptr<TS_RESP, Release<TS_RESP_free>>;
-using Token = std::unique_ptr<CMS_ContentInfo, Release<CMS_ContentInfo_free>>;
+using Response = std::unique_ptr<TS_RESP, decltype(&TS_RESP_free)>;
+using Token = std::unique_ptr<CMS_ContentInfo, decltype(&CMS_ContentInfo_free)>;
 
 std::unexpected<ServiceError> refused(std::string message) {
   return failure("invalid_tsa_configuration", std::move(message));
@@ -98,14 +90,15 @@ bool is_about(TS_TST_INFO* info, const Sha256& imprint, const Nonce& nonce) {
 // has to be whole and made with a certificate for timestamps.
 bool is_signed_by_an_authority(ByteView token) {
   const unsigned char* at = token.data();
-  const Token structure(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(token.size())));
+  const Token structure(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(token.size())),
+                        CMS_ContentInfo_free);
   if (!structure ||
       CMS_verify(structure.get(), nullptr, nullptr, nullptr, nullptr, CMS_NO_SIGNER_CERT_VERIFY) != 1)
     return false;
   const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509)*)> signers(
       CMS_get0_signers(structure.get()), [](STACK_OF(X509) * stack) { sk_X509_free(stack); });
   return sk_X509_num(signers.get()) == 1 &&
-         (X509_get_extended_key_usage(sk_X509_value(signers.get(), 0)) & XKU_TIMESTAMP) != 0;
+         X509_check_purpose(sk_X509_value(signers.get(), 0), X509_PURPOSE_TIMESTAMP_SIGN, 0) == 1;
 }
 
 }  // namespace
@@ -144,7 +137,7 @@ Result<Bytes> request_timestamp(const TimestampAuthority& authority, ByteView si
   if (reply->status != OK) return failed(fmt::format("HTTP status {}", reply->status));
 
   const unsigned char* at = reply->body.data();
-  const Response response(d2i_TS_RESP(nullptr, &at, static_cast<long>(reply->body.size())));
+  const Response response(d2i_TS_RESP(nullptr, &at, static_cast<long>(reply->body.size())), TS_RESP_free);
   if (!response) return failed("its answer is unreadable");
   TS_TST_INFO* const info = TS_RESP_get_tst_info(response.get());
   if (info == nullptr) return failed("it refused the request");

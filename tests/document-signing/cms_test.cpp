@@ -68,7 +68,7 @@ TEST_F(Cms, openssl_accepts_it_around_and_beside_its_content) {
 
 // Portals compare these structures byte by byte.
 TEST_F(Cms, has_the_agreed_layout) {
-  const CmsOptions options{.signing_time = *parse_rfc3339("2026-03-01T08:15:00Z")};
+  const CmsOptions options{.signing_time = parse_rfc3339("2026-03-01T08:15:00Z")};
   const auto structure =
       CmsSignedData::encapsulating(signer_.certificate, copy_bytes(as_bytes("abc")), options);
   const std::string signature(512, '5');

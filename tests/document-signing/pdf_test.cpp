@@ -100,6 +100,7 @@ TEST(PdfSigning, verifiers_accept_documents_of_many_makers) {
   }
   documents.emplace_back("joined", made_by("pdfunite original.pdf original.pdf made.pdf"));
   documents.emplace_back("plain table", sample_pdf());
+  documents.emplace_back("table and stream", hybrid_pdf());
   documents.emplace_back("no line end at the end", without_last_line_end);
   documents.emplace_back("lines before the header", with_line_in_front);
   documents.emplace_back("25 MiB", sample_pdf({.more_objects = {image}}));

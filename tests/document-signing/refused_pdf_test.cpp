@@ -140,7 +140,8 @@ TEST(RefusedPdf, damage_anywhere_is_survived) {
         damaged[random() % damaged.size()] = "0123456789 <>[]()/%\n"[random() % 20];
       PdfSignatureOptions wanted = options();
       wanted.place_visible_rectangle = false;
-      (void)prepare_pdf_signature(std::move(damaged), wanted);
+      const auto prepared = prepare_pdf_signature(std::move(damaged), wanted);
+      EXPECT_TRUE(prepared || prepared.error().code == "invalid_pdf");
     }
   }
 }

@@ -32,6 +32,22 @@ Bytes sample_pdf(const SamplePdf& sample) {
   return pdf_of(objects);
 }
 
+Bytes hybrid_pdf() {
+  std::string text(as_text(sample_pdf({.page_entries = "/MediaBox 6 0 R"})));
+  const std::size_t table = text.rfind("xref\n0");
+  const std::size_t objects = text.size();
+  text += "5 0 obj\n<</Type/ObjStm/N 1/First 4/Length 21>>stream\n6 0 [0 0 595 842]    \nendstream\nendobj\n";
+  const std::size_t stream = text.size();
+  const auto entry = [](char kind, std::size_t position) {
+    return std::string{kind, static_cast<char>(position >> 8), static_cast<char>(position), 0};
+  };
+  text += "7 0 obj\n<</Type/XRef/Size 8/W[1 2 1]/Index[5 3]/Length 12>>stream\n" + entry(1, objects) +
+          entry(2, 5) + entry(1, stream) + "\nendstream\nendobj\n";
+  text += fmt::format("xref\n0 0\ntrailer\n<</Size 8/Root 1 0 R/Prev {}/XRefStm {}>>\nstartxref\n{}\n%%EOF\n",
+                      table, stream, text.size());
+  return copy_bytes(as_bytes(text));
+}
+
 Bytes cairo_pdf(int pages) {
   Bytes pdf;
   const auto append = [](void* target, const unsigned char* data, unsigned int size) {

@@ -21,6 +21,9 @@ struct SamplePdf {
 // Catalog 1, page tree 2, a font 3, then the pages.
 Bytes sample_pdf(const SamplePdf& sample = {});
 
+// As office programs write it: a table for old readers, and a stream that adds the objects they do not see.
+Bytes hybrid_pdf();
+
 Bytes cairo_pdf(int pages);
 
 }  // namespace vezuz_izev::testing
