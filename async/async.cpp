@@ -299,16 +299,19 @@ Task<> run_beside(Task<> child, std::function<Task<>(TaskHandle)> body) {
 
 namespace {
 
-Task<> wait_for_end(TaskHandle task, std::chrono::nanoseconds limit) {
+Task<> wait_for_end(TaskHandle task, std::chrono::nanoseconds limit, bool& in_time) {
   const auto executor = co_await asio::this_coro::executor;
   Deadline deadline(executor, limit);
-  co_await first_of(task.finished(), deadline.passed());
+  in_time = co_await first_of(task.finished(), deadline.passed()) == 0;
 }
 
 }  // namespace
 
-Task<> end_within(std::chrono::nanoseconds limit, Task<> task) {
-  return run_beside(std::move(task), [limit](TaskHandle running) { return wait_for_end(running, limit); });
+Task<bool> end_within(std::chrono::nanoseconds limit, Task<> task) {
+  bool in_time = false;
+  auto wait = [limit, &in_time](TaskHandle running) { return wait_for_end(running, limit, in_time); };
+  co_await run_beside(std::move(task), wait);
+  co_return in_time;
 }
 
 struct Runtime::State {

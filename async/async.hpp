@@ -324,15 +324,16 @@ Task<> keep_outcome(Task<T> task, std::shared_ptr<std::optional<T>> outcome) {
   outcome->emplace(std::move(value));
 }
 
-// Waits for the task, and cancels it when the limit passes first.
-Task<> end_within(std::chrono::nanoseconds limit, Task<> task);
+// Waits for the task, and cancels it when the limit passes first: then false.
+Task<bool> end_within(std::chrono::nanoseconds limit, Task<> task);
 
 // The task's value, or none when it was cancelled at its limit.
 template <class T>
 Task<std::optional<T>> with_limit(std::chrono::nanoseconds limit, Task<T> task) {
   auto outcome = std::make_shared<std::optional<T>>();
   Task<> kept = keep_outcome<T>(std::move(task), outcome);
-  co_await end_within(limit, std::move(kept));
+  const bool in_time = co_await end_within(limit, std::move(kept));
+  if (!in_time) co_return std::nullopt;
   co_return std::move(*outcome);
 }
 

@@ -145,7 +145,8 @@ void ByteStream::answer_waiting(error_code error, std::size_t size) {
   std::move(done)(error, size);
 }
 
-Task<> ByteStream::finish() {
+Task<> ByteStream::finish(bool peer_may_be_sending) {
+  if (!tls_ && !peer_may_be_sending) co_return close();
   const auto self = shared_from_this();
   const auto as_tuple = asio::as_tuple(asio::use_awaitable);
   asio::steady_timer patience(get_executor(), std::chrono::seconds(2));

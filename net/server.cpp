@@ -264,7 +264,7 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
   RequestReader reader(stream);
   Next next = Next::request;
   while (next == Next::request) next = co_await serve_request(*server, *connection, reader);
-  if (next == Next::goodbye) co_await stream->finish();
+  if (next == Next::goodbye) co_await stream->finish(!reader.complete());
 }
 
 Task<> accept_connections(ServerState server, BoundSocket bound) {

@@ -152,7 +152,7 @@ Task<> write_messages(State state) {
     outgoing->written.send(std::move(written));
   }
   state->patience.cancel();
-  co_await state->bytes->finish();
+  co_await state->bytes->finish(true);
 }
 
 WebSocket start(State state) {

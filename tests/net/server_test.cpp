@@ -227,8 +227,11 @@ TEST_F(Served, slow_and_silent_clients_delay_nobody) {
   many.rlim_cur = many.rlim_max;
   setrlimit(RLIMIT_NOFILE, &many);
 
+  const std::string request = "GET /hello HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n";
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < 1500; ++i) {
+    // The kernel queues 128 connections; a test must not be quicker than that.
+    if (i % 100 == 99) reply_to(port, request);
     clients.push_back(std::make_unique<RawClient>(port));
     if (i % 3 == 1) clients.back()->send("GET /hello HT");
     if (i % 3 == 2)
@@ -237,8 +240,7 @@ TEST_F(Served, slow_and_silent_clients_delay_nobody) {
   const auto before = std::chrono::steady_clock::now();
   for (int i = 0; i < 100; ++i) {
     clients[static_cast<std::size_t>(i * 3 + 1)]->send("T");
-    ASSERT_TRUE(reply_to(port, "GET /hello HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n")
-                    .ends_with("hello"));
+    ASSERT_TRUE(reply_to(port, request).ends_with("hello"));
   }
   EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
 }

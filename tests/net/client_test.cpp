@@ -1,0 +1,149 @@
+#include "net/client.hpp"
+
+#include <gtest/gtest.h>
+
+#include "net/server.hpp"
+#include "raw_client.hpp"
+#include "tls_files.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::TlsFiles;
+
+// Says back what was asked, and a little of everything that services do.
+HttpResponse reply_to(const HttpRequest& request) {
+  if (request.query == "moved")
+    return {.status = 302, .headers = {{"location", "/service?there"}}, .body = "moved"};
+  if (request.query == "broken") return text_response(500, std::string(5000, 'x'));
+  std::string text = request.method + ' ' + request.query.value_or("") + '\n';
+  for (const auto& [name, value] : request.headers)
+    if (name != "Host" && name != "Accept" && name != "Content-Length") text += name + ": " + value + '\n';
+  return {.headers = {{"Set-Cookie", "a=1"}, {"Set-Cookie", "b=2"}}, .body = text + request.body};
+}
+
+Task<HttpResponse> answer(HttpRequest request) {
+  if (request.query == "slow") co_await sleep_for(5s);
+  co_return reply_to(request);
+}
+
+class Service {
+ public:
+  explicit Service(std::optional<TlsIdentity> identity = std::nullopt)
+      : server_(runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(),
+                {.routes = {{"/service", Method::get, answer}, {"/service", Method::post, answer}}},
+                std::move(identity)) {}
+
+  std::string url(std::string query, std::string host = "127.0.0.1") const {
+    const std::string scheme = server_.secure() ? "https://" : "http://";
+    return scheme + host + ':' + std::to_string(server_.port()) + "/service?" + query;
+  }
+
+  Result<IncomingResponse> ask(OutgoingRequest request) { return runtime.run(fetch(std::move(request))); }
+
+  Runtime runtime;
+  HttpServer& server() { return server_; }
+
+ private:
+  HttpServer server_;
+};
+
+TEST(OutgoingRequests, send_what_they_are_given_and_no_more) {
+  Service service;
+  const auto got =
+      service.ask({.url = service.url("a"), .headers = {{"Cookie", "x=\xC3\xA9"}, {"x-empty", ""}}});
+  EXPECT_EQ(got->status_text(), "200 OK");
+  EXPECT_EQ(got->body, "GET a\nCookie: x=\xC3\xA9\nx-empty: \n");
+  EXPECT_EQ(got->headers.all("set-cookie"), (std::vector<std::string_view>{"a=1", "b=2"}));
+
+  EXPECT_EQ(service.ask({.method = "POST", .url = service.url("b")})->body, "POST b\n");
+  EXPECT_EQ(service
+                .ask({.method = "POST",
+                      .url = service.url("c"),
+                      .headers = {{"Content-Type", "application/json"}},
+                      .body = "{}"})
+                ->body,
+            "POST c\nContent-Type: application/json\n{}");
+  EXPECT_EQ(fetch_now({.url = service.url("d")})->body, "GET d\n");
+}
+
+TEST(OutgoingRequests, send_forms_in_parts) {
+  Service service;
+  std::string body = service
+                         .ask({.url = service.url(""),
+                               .form = {{.name = "files",
+                                         .data = std::string("<\0>", 3),
+                                         .file_name = "a.xml",
+                                         .content_type = "text/xml"},
+                                        {.name = "chunk", .data = "1"}}})
+                         ->body;
+  const std::size_t mark = body.find("boundary=") + 9;
+  const std::string boundary = "--" + body.substr(mark, body.find('\n', mark) - mark);
+  EXPECT_EQ(body.substr(body.find("\n--") + 1),
+            boundary +
+                "\r\nContent-Disposition: form-data; name=\"files\"; filename=\"a.xml\"\r\nContent-Type: "
+                "text/xml\r\n\r\n" +
+                std::string("<\0>", 3) + "\r\n" + boundary +
+                "\r\nContent-Disposition: form-data; name=\"chunk\"\r\n\r\n1\r\n" + boundary + "--\r\n");
+}
+
+TEST(OutgoingRequests, follow_redirects_only_when_asked) {
+  Service service;
+  EXPECT_EQ(service.ask({.url = service.url("moved")})->status_text(), "302 Found");
+  EXPECT_EQ(service.ask({.url = service.url("moved"), .redirects = 1})->body, "GET there\n");
+}
+
+TEST(OutgoingRequests, stop_reading_at_their_limit) {
+  Service service;
+  EXPECT_EQ(service.ask({.url = service.url("a"), .response_limit = 6})->body, "GET a\n");
+  EXPECT_EQ(service.ask({.url = service.url("a"), .response_limit = 5}).error().message,
+            "response exceeds 5 bytes");
+  EXPECT_EQ(service.ask({.url = service.url("broken"), .response_limit = 5})->body, "xxxxx");
+
+  std::string pieces;
+  const auto keep = [&](std::string_view piece) { return pieces.append(piece).size() < 3; };
+  EXPECT_EQ(service.ask({.url = service.url("a"), .sink = keep}).error().code, "aborted");
+  EXPECT_EQ(pieces, "GET a\n");
+}
+
+TEST(OutgoingRequests, say_why_they_failed) {
+  Service service;
+  const auto code = [&](OutgoingRequest request) { return service.ask(std::move(request)).error().code; };
+  EXPECT_EQ(code({.url = service.url("slow"), .total_limit = 50ms}), "timed_out");
+  EXPECT_EQ(code({.url = "http://no-such-host.invalid/"}), "connect_failed");
+  EXPECT_EQ(code({.url = "file:///etc/passwd"}), "request_invalid");
+  EXPECT_EQ(code({.url = service.url(""), .headers = {{"cookie", "a\r\nx: y"}}}), "request_invalid");
+}
+
+TEST(OutgoingRequests, end_with_the_task_that_waits) {
+  Service service;
+  const auto before = std::chrono::steady_clock::now();
+  auto request = fetch({.url = service.url("slow")});
+  EXPECT_FALSE(service.runtime.run(with_limit(50ms, std::move(request))));
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+}
+
+// A checked name must not be looked up again, or it could mean another machine by then.
+TEST(OutgoingRequests, go_only_to_the_chosen_addresses) {
+  Service service;
+  const std::string url = service.url("a", "ocsp.example");
+  EXPECT_EQ(service.ask({.url = url}).error().code, "connect_failed");
+  EXPECT_EQ(service.ask({.url = url, .addresses = {"127.0.0.1"}})->body, "GET a\n");
+}
+
+TEST(OutgoingRequests, check_certificates_against_the_named_file) {
+  const TlsFiles trusted("service.example"), other("service.example");
+  Service service(TlsIdentity::from_files(trusted.certificate, trusted.key).value());
+  const OutgoingRequest request{.url = service.url("a", "service.example"), .addresses = {"127.0.0.1"}};
+  EXPECT_EQ(service.ask(request).error().code, "connect_failed");
+
+  setenv("SSL_CERT_FILE", trusted.certificate.c_str(), 1);
+  EXPECT_EQ(service.ask(request)->body, "GET a\n");
+  service.server().replace_identity(TlsIdentity::from_files(other.certificate, other.key).value());
+  EXPECT_EQ(service.ask(request).error().code, "connect_failed");
+  unsetenv("SSL_CERT_FILE");
+}
+
+}  // namespace
+}  // namespace vezuz_izev
