@@ -97,14 +97,6 @@ bool take_ui_commands(DesktopApp& app) {
   return needs_attention;
 }
 
-std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service) {
-  auto tokens = snapshot_local_tokens(service.tokens.token_registry);
-  if (service.remote_tokens)
-    std::ranges::move(snapshot_remote_tokens(*service.remote_tokens), std::back_inserter(tokens));
-  sort_token_entries(tokens);
-  return tokens;
-}
-
 void read_token_status(DesktopApp& app) {
   app.monitor_status = token_monitor_status(*app.token_monitor);
   app.tokens = list_local_and_remote_tokens(*app.service);

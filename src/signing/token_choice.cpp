@@ -37,6 +37,10 @@ std::string describe_validity(const std::optional<std::string>& not_after, UtcTi
 
 }  // namespace
 
+std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service) {
+  return with_shared_tokens(snapshot_local_tokens(service.tokens.token_registry), service);
+}
+
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service) {
   auto known = snapshot_local_tokens(service.tokens.token_registry);
   if (known.empty()) co_return co_await refresh_token_list(service);

@@ -5,10 +5,13 @@
 // Which token signs. The service and the signal must outlive the calls that take them.
 namespace vezuz_izev {
 
-// Local tokens first, then by name. Reads the tokens only when none is known.
+// What is known now, without reading a token: local tokens first, then by name.
+std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service);
+
+// The same list, but the tokens are read when none is known.
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service);
 
-// The same list, read afresh.
+// The same list; the tokens are read in any case.
 Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);
 
 void sort_token_entries(std::vector<TokenCertificateEntry>& entries);

@@ -81,7 +81,9 @@ TEST_F(PdfSigning, takes_one_document_at_a_time) {
     co_await sign_pdf_for_origin(std::move(request));
   }(request()));
   ASSERT_TRUE(setup_.user->wait_for_dialogs(1));
-  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(request())).error(),
+  auto second = request();
+  second.pdf.clear();  // not even looked at
+  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(std::move(second))).error(),
             service_error("token_busy", "another PDF signing request is already in progress"));
   setup_.user->answer(setup_.user->dialogs().front().id, refusal());
   runtime_.run(first.finished().wait());
