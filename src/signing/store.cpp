@@ -183,16 +183,18 @@ struct SignerStore::State {
 };
 
 // One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
+//
+// Only the outcome of a request waits for the disk: whoever is told that something was signed finds it in the
+// history even after a power cut. What was written before it reaches the disk with it.
 class SignerStore::Operation {
  public:
-  enum Access { reads, changes };
+  enum Access { reads, changes, outcome };
 
   Operation(State& state, Access access)
       : state_(state), lock_(state.mutex), access_(access), exceptions_(std::uncaught_exceptions()) {
-    if (state_.poisoned)
-      database().fail({StoreError::Kind::poisoned, "signer store mutex is poisoned"});
-    else if (access_ == changes)
-      database().run("BEGIN IMMEDIATE");
+    if (state_.poisoned) database().fail({StoreError::Kind::poisoned, "signer store mutex is poisoned"});
+    if (access_ == outcome) database().execute("PRAGMA synchronous = FULL");
+    if (access_ != reads) database().run("BEGIN IMMEDIATE");
   }
   Operation(const Operation&) = delete;
   Operation& operator=(const Operation&) = delete;
@@ -211,7 +213,7 @@ class SignerStore::Operation {
   }
 
   StoreResult<> finish() {
-    if (access_ == changes) database().run("COMMIT");
+    if (access_ != reads) database().run("COMMIT");
     finished_ = true;
     auto failure = end();
     if (failure) return std::unexpected(std::move(*failure));
@@ -227,8 +229,10 @@ class SignerStore::Operation {
 
  private:
   std::optional<StoreError> end() {
-    if (access_ == changes) database().rollback();
-    return database().take_failure();
+    if (access_ != reads) database().rollback();
+    auto failure = database().take_failure();
+    if (access_ == outcome) database().execute("PRAGMA synchronous = NORMAL");
+    return failure;
   }
 
   State& state_;
@@ -252,7 +256,9 @@ StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesyste
   auto opened = Database::open(path.string());
   if (!opened) return std::unexpected(std::move(opened.error()));
   Database& database = **opened;
-  database.execute("PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA trusted_schema = OFF;");
+  database.execute(
+      "PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA trusted_schema = OFF;"
+      "PRAGMA synchronous = NORMAL");
 
   // A database of a newer program is refused before anything in it changes.
   schema_version(database);
@@ -338,7 +344,7 @@ StoreResult<SigningRequestRecord> SignerStore::insert_signing_request(const NewS
 StoreResult<> SignerStore::update_request_state(const std::string& id, SigningRequestState state,
                                                 std::optional<std::string> result_json,
                                                 std::optional<std::string> error_code) {
-  Operation operation(*state_, Operation::changes);
+  Operation operation(*state_, is_terminal(state) ? Operation::outcome : Operation::changes);
   const std::optional<std::string> resolved_at =
       is_terminal(state) ? std::optional(operation.now()) : std::nullopt;
   operation.database().run(
