@@ -90,6 +90,9 @@ class IndicatorTray final : public Tray {
     add_command("Thoát", TrayCommand::quit);
     gtk_widget_show_all(GTK_WIDGET(menu_));
 
+    // On a desktop without a tray the library looks for the icon's directory among GTK's and, when it is not
+    // there, reads on behind the list.
+    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), icon_->path());
     indicator_ = library_.create("vezuz_izev", ICON_NAME, APPLICATION_STATUS, icon_->path());
     library_.set_title(indicator_, "Direr");
     library_.set_menu(indicator_, menu_);
