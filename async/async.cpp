@@ -8,6 +8,7 @@
 #include <boost/asio/post.hpp>
 
 #include <condition_variable>
+#include <csignal>
 #include <cstdio>
 #include <deque>
 #include <thread>
@@ -211,10 +212,16 @@ BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
   return asio::use_service<PoolService>(asio::query(executor, asio::execution::context));
 }
 
-asio::strand<asio::any_io_executor> strand_of(const asio::any_io_executor& executor) {
-  using Strand = asio::strand<asio::any_io_executor>;
+using Strand = asio::strand<asio::any_io_executor>;
+
+Strand strand_of(const asio::any_io_executor& executor) {
   const Strand* const own = executor.target<Strand>();
   return own ? *own : asio::make_strand(executor);
+}
+
+asio::any_io_executor runtime_of(const asio::any_io_executor& executor) {
+  const Strand* const own = executor.target<Strand>();
+  return own ? own->get_inner_executor() : executor;
 }
 
 void TaskHandle::cancel() {
@@ -321,6 +328,7 @@ struct Runtime::State {
 };
 
 Runtime::Runtime(unsigned workers) : state_(std::make_unique<State>()) {
+  std::signal(SIGPIPE, SIG_IGN);  // a peer that leaves while it is written to must not end this process
   for (unsigned i = 0; i < workers; ++i) state_->workers.emplace_back([this] { state_->context.run(); });
 }
 

@@ -283,7 +283,10 @@ Task<Value> run_blocking(Call call) {
   co_return outcome->take();
 }
 
+// A task's executor is a strand: what runs on it takes turns. These give that strand, or a new one on a
+// runtime's executor; and the runtime's executor, also from inside a task.
 asio::strand<asio::any_io_executor> strand_of(const asio::any_io_executor& executor);
+asio::any_io_executor runtime_of(const asio::any_io_executor& executor);
 
 // A running task. Dropping the handle lets the task go on.
 class TaskHandle {

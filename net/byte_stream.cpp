@@ -32,6 +32,7 @@ ByteStream::ByteStream(const asio::any_io_executor& executor) : socket_(executor
 ByteStream::ByteStream(const asio::any_io_executor& executor, Descriptor accepted)
     : socket_(executor, protocol_of(accepted.get()), accepted.get()) {
   accepted.release();
+  socket_.non_blocking(true);
   error_code ignored;
   socket_.set_option(tcp::no_delay(true), ignored);  // a reply must not wait for the last one's receipt
 }
@@ -78,6 +79,11 @@ void ByteStream::write_some(const Pieces& pieces, Handler done) {
     tls_->stream.async_write_some(pieces, std::move(done));
   else
     socket_.async_write_some(pieces, std::move(done));
+}
+
+std::size_t ByteStream::write_now(const std::array<asio::const_buffer, 2>& pieces) {
+  error_code ignored;
+  return tls_ ? 0 : socket_.write_some(pieces, ignored);
 }
 
 std::size_t ByteStream::take_unread(asio::mutable_buffer target) {

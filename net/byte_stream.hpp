@@ -44,6 +44,8 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
         pieces_of(buffers));
   }
 
+  std::size_t write_now(const std::array<asio::const_buffer, 2>& pieces);
+
   Task<error_code> connect(tcp::endpoint endpoint);
   Task<error_code> start_tls_server(std::shared_ptr<asio::ssl::context> context);
   Task<error_code> start_tls_client(std::shared_ptr<asio::ssl::context> context, std::string server_name);

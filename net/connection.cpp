@@ -19,7 +19,8 @@ namespace {
 std::unexpected<ServiceError> socket_failure(int error) {
   const char* code = "socket_failed";
   if (error == EADDRINUSE) code = "address_in_use";
-  if (error == EADDRNOTAVAIL || error == EOPNOTSUPP || error == ENOSYS) code = "address_unavailable";
+  if (error == EADDRNOTAVAIL || error == EOPNOTSUPP || error == ENOSYS || error == EAFNOSUPPORT)
+    code = "address_unavailable";
   return failure(code, std::generic_category().message(error));
 }
 

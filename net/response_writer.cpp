@@ -43,6 +43,14 @@ std::string head_of(const HttpResponse& response, const ResponseForm& form) {
 }
 
 Task<error_code> write_all(ByteStream& stream, std::array<asio::const_buffer, 2> pieces) {
+  // Most replies fit into the socket's buffer at once, which spares the way through the reactor.
+  std::size_t written = stream.write_now(pieces);
+  for (asio::const_buffer& piece : pieces) {
+    const std::size_t done = std::min(written, piece.size());
+    piece += done;
+    written -= done;
+  }
+  if (asio::buffer_size(pieces) == 0) co_return error_code();
   const auto [error, size] = co_await asio::async_write(stream, pieces, asio::as_tuple(asio::use_awaitable));
   co_return error;
 }

@@ -286,9 +286,10 @@ Task<> accept_connections(ServerState server, BoundSocket bound) {
 
 HttpServer::HttpServer(const asio::any_io_executor& executor, BoundSocket socket, ListenerRules rules,
                        std::optional<TlsIdentity> identity)
-    : state_(std::make_shared<State>(executor, std::move(rules), socket.port(), std::move(identity))) {
+    : state_(std::make_shared<State>(runtime_of(executor), std::move(rules), socket.port(),
+                                     std::move(identity))) {
   std::lock_guard lock(state_->mutex);
-  state_->accepting = spawn(executor, accept_connections(state_, std::move(socket)));
+  state_->accepting = spawn(state_->executor, accept_connections(state_, std::move(socket)));
 }
 
 HttpServer::~HttpServer() {

@@ -38,7 +38,10 @@ class WebSocket {
   struct State;
   explicit WebSocket(std::shared_ptr<State> state) : state_(std::move(state)) {}
   WebSocket(WebSocket&&) = default;
-  WebSocket& operator=(WebSocket&&) = default;
+  WebSocket& operator=(WebSocket&& other) noexcept {
+    std::swap(state_, other.state_);
+    return *this;
+  }
   ~WebSocket();
 
  private:
