@@ -75,11 +75,9 @@ Task<error_code> RequestReader::go_on(std::size_t piece) {
 Task<error_code> RequestReader::read_head() {
   parser_.emplace();
   while (!parser_->is_header_done()) {
-    between_requests_ = buffer_.size() == 0 && !parser_->got_some();
     const error_code error = co_await go_on(HEAD_PIECE);
     if (error) co_return error;
   }
-  between_requests_ = false;
   co_return error_code();
 }
 

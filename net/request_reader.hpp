@@ -45,7 +45,6 @@ class RequestReader {
   HttpRequest& request() { return parser_->request; }
   bool complete() const { return parser_->is_done(); }
   bool keeps_alive() const { return parser_->keep_alive(); }
-  bool between_requests() const { return between_requests_; }  // nothing of a next one has come yet
 
   // What came behind the request.
   std::string_view rest() const { return {static_cast<const char*>(buffer_.data().data()), buffer_.size()}; }
@@ -56,7 +55,6 @@ class RequestReader {
   std::shared_ptr<ByteStream> stream_;
   beast::flat_buffer buffer_;
   std::optional<RequestParser> parser_;
-  bool between_requests_ = true;
 };
 
 }  // namespace vezuz_izev

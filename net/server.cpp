@@ -156,18 +156,18 @@ namespace {
 using ServerState = std::shared_ptr<HttpServer::State>;
 
 // Runs a handler while the client is there, and a moment longer.
-Task<HttpResponse> run_handler(HttpServer::State& server, OpenConnection& connection, const Route& route,
+Task<HttpResponse> run_handler(ServerState server, Connection connection, const Route& route,
                                HttpRequest request) {
   struct Watch {
     ByteStream& stream;
     asio::steady_timer patience;
     ~Watch() { stream.stop_watching(); }
-  } watch{*connection.stream, asio::steady_timer(connection.strand)};
-  connection.stream->watch([&] {
-    connection.client_gone->fire();
+  } watch{*connection->stream, asio::steady_timer(connection->strand)};
+  connection->stream->watch([&] {
+    connection->client_gone->fire();
     watch.patience.expires_after(PATIENCE);
-    watch.patience.async_wait([&](error_code cancelled) {
-      if (!cancelled) server.cancel(connection);
+    watch.patience.async_wait([server, connection](error_code cancelled) {
+      if (!cancelled) server->cancel(*connection);
     });
   });
   Task<HttpResponse> handling = route.handler(std::move(request));
@@ -178,11 +178,11 @@ HttpResponse method_not_allowed(const std::string& allowed) {
   return {.status = 405, .headers = {{"allow", allowed}}};
 }
 
-Task<HttpResponse> answer(HttpServer::State& server, OpenConnection& connection, RequestReader& reader) {
+Task<HttpResponse> answer(ServerState server, Connection connection, RequestReader& reader) {
   HttpRequest& request = reader.request();
-  request.local_port = server.port;
-  request.client_gone = connection.client_gone;
-  const ListenerRules& rules = server.rules;
+  request.local_port = server->port;
+  request.client_gone = connection->client_gone;
+  const ListenerRules& rules = server->rules;
   if (rules.host && !host_is_loopback(request, *rules.host)) co_return rules.host->refusal;
 
   const Route* found = nullptr;
@@ -220,30 +220,30 @@ std::optional<HttpResponse> refuse_head(error_code error) {
 
 enum class Next { request, goodbye, nothing };
 
-Task<Next> serve_request(HttpServer::State& server, OpenConnection& connection, RequestReader& reader) {
-  connection.idle = true;
-  if (server.stopping) co_return Next::goodbye;
+Task<Next> serve_request(ServerState server, Connection connection, RequestReader& reader) {
+  connection->idle = true;
+  if (server->stopping) co_return Next::goodbye;
   error_code error = co_await reader.read_head();
-  connection.idle = false;
+  connection->idle = false;
   if (error) {
     const auto refusal = refuse_head(error);
     const ResponseForm last{.keeps_alive = false};
-    if (refusal) co_await write_response(*connection.stream, *refusal, last);
+    if (refusal) co_await write_response(*connection->stream, *refusal, last);
     co_return Next::goodbye;
   }
 
   const bool is_head = reader.request().method == "HEAD";
   const unsigned version = reader.request().version;
   const HttpResponse response = co_await answer(server, connection, reader);
-  const bool goes_on = reader.complete() && reader.keeps_alive() && !server.stopping;
+  const bool goes_on = reader.complete() && reader.keeps_alive() && !server->stopping;
   const ResponseForm form{
       .without_body = is_head, .keeps_alive = goes_on || response.upgrade, .version = version};
-  error = co_await write_response(*connection.stream, response, form);
+  error = co_await write_response(*connection->stream, response, form);
   if (error || !response.upgrade) co_return goes_on && !error ? Next::request : Next::goodbye;
 
-  connection.stream->put_back(reader.rest());
-  WebSocket socket = open_accepted(connection.stream, response.upgrade->message_limit);
-  spawn(server.executor, run_session(response.upgrade, std::move(socket)));
+  connection->stream->put_back(reader.rest());
+  WebSocket socket = open_accepted(connection->stream, response.upgrade->message_limit);
+  spawn(server->executor, run_session(response.upgrade, std::move(socket)));
   co_return Next::nothing;
 }
 
@@ -263,7 +263,7 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
   }
   RequestReader reader(stream);
   Next next = Next::request;
-  while (next == Next::request) next = co_await serve_request(*server, *connection, reader);
+  while (next == Next::request) next = co_await serve_request(server, connection, reader);
   if (next == Next::goodbye) co_await stream->finish(!reader.complete());
 }
 

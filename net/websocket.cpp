@@ -84,7 +84,7 @@ ServiceError end_of(error_code error) {
 
 }  // namespace
 
-struct WebSocket::State : std::enable_shared_from_this<State> {
+struct WebSocket::State {
   State(std::shared_ptr<ByteStream> stream, std::size_t message_limit)
       : bytes(std::move(stream)), socket(bytes), patience(bytes->get_executor()) {
     socket.read_message_max(message_limit);
@@ -191,6 +191,7 @@ Task<Result<WebSocketMessage>> WebSocket::receive() {
   const auto state = state_;
   auto message = co_await state->inbox.receive();
   if (message) co_return std::move(*message);
+  if (!state->end) co_return ended();
   co_return std::unexpected(*state->end);
 }
 
