@@ -154,6 +154,10 @@ std::string_view pin_note(ConfirmationKind kind) {
   }
 }
 
+void toggle_details(PendingDialog& dialog) {
+  dialog.details_open = dialog.details_just_opened = !dialog.details_open;
+}
+
 bool can_accept(const PendingDialog& dialog) {
   return (!dialog.request.pin_required || pin_length_is_valid(dialog)) &&
          (dialog.request.choices.empty() || dialog.selected_choice);
@@ -196,7 +200,7 @@ Decision press_key(PendingDialog& dialog, DialogKey key) {
           dialog.pin.type(" ");
           break;
         case ApprovalControl::details:
-          dialog.details_open = !dialog.details_open;
+          toggle_details(dialog);
           break;
         case ApprovalControl::timestamp:
           dialog.timestamp = !dialog.timestamp;

@@ -15,6 +15,7 @@ struct PendingDialog {
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;
+  bool details_just_opened = false;                 // and are still to be scrolled into sight
   ApprovalControl focus = ApprovalControl::accept;  // typed characters reach the PIN wherever it is
 
   int scrolled_pages = 0;  // of the details, by the keyboard, since they were last drawn
@@ -47,6 +48,8 @@ std::string_view timestamp_note(bool configured, bool checked);
 bool pin_length_is_valid(const PendingDialog& dialog);
 std::string_view pin_label(ConfirmationKind kind);
 std::string_view pin_note(ConfirmationKind kind);
+
+void toggle_details(PendingDialog& dialog);
 
 bool can_accept(const PendingDialog& dialog);
 std::string_view accept_label(const ConfirmationRequest& request);

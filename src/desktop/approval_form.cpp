@@ -53,7 +53,7 @@ void draw_ground(const std::string& title) {
   canvas.PushClipRectFullScreen();
   canvas.AddRectFilled({0, 0}, ImGui::GetIO().DisplaySize, ink(palette::DIALOG_DIMMING));
   draw_shadow(corner, opposite);
-  canvas.AddRectFilled(corner, opposite, ink(palette::DIALOG_GROUND), pt(6));
+  canvas.AddRectFilled(corner, opposite, ink(palette::WINDOW), pt(6));
   canvas.AddRectFilled(corner, {opposite.x, title_bottom}, ink(palette::DIALOG_TITLE_BAR), pt(6),
                        ImDrawFlags_RoundCornersTop);
   canvas.AddRect(corner, opposite, ink(palette::WINDOW_STROKE), pt(6));
@@ -77,9 +77,11 @@ void request_details_table(PendingDialog& dialog) {
     space(4);
   }
   if (!dialog.request.technical_details) return;
-  fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open,
-       dialog.focus == ApprovalControl::details);
+  if (fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open,
+           dialog.focus == ApprovalControl::details))
+    toggle_details(dialog);
   if (dialog.details_open) text(*dialog.request.technical_details, {.size = 13.5F, .face = Face::monospace});
+  if (std::exchange(dialog.details_just_opened, false)) ImGui::SetScrollHereY(1);
 }
 
 void details_card(PendingDialog& dialog) {
@@ -90,51 +92,70 @@ void details_card(PendingDialog& dialog) {
     const Scroll scroll(details_area, height);
     if (const int pages = std::exchange(dialog.scrolled_pages, 0))
       ImGui::SetScrollY(ImGui::GetScrollY() + 0.8F * height * static_cast<float>(pages));
-    const float top = ImGui::GetCursorPosY();
+    const float top = ImGui::GetCursorScreenPos().y;
     request_details_table(dialog);
-    remember(dialog.details_height, ImGui::GetCursorPosY() - top);
+    remember(dialog.details_height, ImGui::GetItemRectMax().y - top);
   }
   ImGui::PopStyleVar();
+}
+
+// Names of certificates may differ only at their ends, so the open list shows them whole.
+bool choice_row(int number, const ConfirmationChoice& choice, bool selected) {
+  const TextStyle style{.colour = selected ? palette::SELECTION_STROKE : palette::CONTROL_TEXT};
+  const float width = ImGui::GetContentRegionAvail().x;
+  const float label_width = width - pt(16);
+  const Pressable row =
+      pressable(first_choice + number, {width, text_size(choice.label, style, label_width).y + pt(14)}, 6);
+  if (selected || row.hovered)
+    ImGui::GetWindowDrawList()->AddRectFilled(
+        row.corner, row.opposite, ink(selected ? palette::SELECTION : palette::CONTROL_HOVERED), pt(6));
+  draw_text({row.corner.x + pt(8), (row.corner.y + row.opposite.y) / 2}, choice.label, style, label_width);
+  return row.pressed;
+}
+
+// Opens on the side of the picker that has more room for it.
+void choice_list(PendingDialog& dialog, const Pressable& face) {
+  const float width = face.opposite.x - face.corner.x;
+  const float highest = pt(300), gap = pt(4);
+  const float room_below = ImGui::GetIO().DisplaySize.y - face.opposite.y - 2 * gap;
+  const float room_above = face.corner.y - 2 * gap;
+  const bool below = room_below >= std::min(highest, room_above);
+  if (below)
+    ImGui::SetNextWindowPos({face.corner.x, face.opposite.y + gap});
+  else
+    ImGui::SetNextWindowPos({face.corner.x, face.corner.y - gap}, ImGuiCond_Always, {0, 1});
+  ImGui::SetNextWindowSizeConstraints({width, 0},
+                                      {width, std::min(highest, below ? room_below : room_above)});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {pt(6), pt(6)});
+  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, pt(2)});
+  if (ImGui::BeginPopup("choices")) {
+    for (int number = 0; const ConfirmationChoice& choice : dialog.request.choices) {
+      if (!choice_row(number++, choice, choice.id == dialog.selected_choice)) continue;
+      dialog.selected_choice = choice.id;
+      ImGui::CloseCurrentPopup();
+    }
+    ImGui::EndPopup();
+  }
+  ImGui::PopStyleVar(2);
 }
 
 void certificate_picker(PendingDialog& dialog) {
   space(8);
   text("Chứng thư số", {.face = Face::bold, .colour = palette::STRONG});
+  const TextStyle style{.colour = palette::CONTROL_TEXT};
   const float width = ImGui::GetContentRegionAvail().x;
   const Pressable face = pressable(picker, {width, pt(38)}, 7);
+  const float middle = (face.corner.y + face.opposite.y) / 2;
+  const float arrow = face.opposite.x - pt(20);
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
   canvas.AddRectFilled(face.corner, face.opposite,
                        ink(face.hovered ? palette::CONTROL_HOVERED : palette::CONTROL), pt(7));
-  const float middle = (face.corner.y + face.opposite.y) / 2;
-  const float arrow = face.opposite.x - pt(20);
-  canvas.PushClipRect(face.corner, {arrow - pt(12), face.opposite.y}, true);
-  draw_text({face.corner.x + pt(12), middle}, choice_label(dialog), {.colour = palette::CONTROL_TEXT});
-  canvas.PopClipRect();
+  draw_text({face.corner.x + pt(12), middle}, fitted_text(choice_label(dialog), style, width - pt(52)),
+            style);
   canvas.AddTriangleFilled({arrow - pt(5), middle - pt(2)}, {arrow + pt(5), middle - pt(2)},
                            {arrow, middle + pt(4)}, ink(palette::CONTROL_TEXT));
   if (face.pressed) ImGui::OpenPopup("choices");
-
-  ImGui::SetNextWindowPos({face.corner.x, face.opposite.y + pt(4)});
-  ImGui::SetNextWindowSizeConstraints({width, 0}, {width, pt(260)});
-  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {pt(6), pt(6)});
-  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, pt(2)});
-  if (ImGui::BeginPopup("choices")) {
-    for (int i = 0; const ConfirmationChoice& choice : dialog.request.choices) {
-      const bool selected = choice.id == dialog.selected_choice;
-      const Pressable row = pressable(first_choice + i++, {ImGui::GetContentRegionAvail().x, pt(34)}, 6);
-      if (selected || row.hovered)
-        ImGui::GetWindowDrawList()->AddRectFilled(
-            row.corner, row.opposite, ink(selected ? palette::SELECTION : palette::CONTROL_HOVERED), pt(6));
-      draw_text({row.corner.x + pt(8), (row.corner.y + row.opposite.y) / 2}, choice.label,
-                {.colour = selected ? palette::SELECTION_STROKE : palette::CONTROL_TEXT});
-      if (row.pressed) {
-        dialog.selected_choice = choice.id;
-        ImGui::CloseCurrentPopup();
-      }
-    }
-    ImGui::EndPopup();
-  }
-  ImGui::PopStyleVar(2);
+  choice_list(dialog, face);
 }
 
 void timestamp_option(PendingDialog& dialog) {

@@ -6,6 +6,9 @@
 #include <cmath>
 #include <utility>
 
+#include "desktop/display_text.hpp"
+#include "foundation/text.hpp"
+
 namespace vezuz_izev {
 namespace {
 
@@ -52,7 +55,6 @@ void apply_theme(bool dark) {
 
   const std::pair<ImGuiCol, Shade> colours[] = {
       {ImGuiCol_Text, palette::BODY},
-      {ImGuiCol_WindowBg, palette::WINDOW},
       {ImGuiCol_PopupBg, palette::WINDOW},
       {ImGuiCol_Border, palette::WINDOW_STROKE},
       {ImGuiCol_ScrollbarBg, same({0, 0, 0, 0})},
@@ -108,9 +110,18 @@ void centred_text(std::string_view text, const TextStyle& style) {
   vezuz_izev::text(text, style);
 }
 
-void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style) {
-  write({left_middle.x, std::floor(left_middle.y - text_size(text, style).y / 2)}, text, style,
-        ink(style.colour));
+void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style, float wrap_width) {
+  const float height = text_size(text, style, wrap_width).y;
+  write({left_middle.x, std::floor(left_middle.y - height / 2)}, text, style, ink(style.colour), wrap_width);
+}
+
+std::string fitted_text(std::string_view text, const TextStyle& style, float width) {
+  std::size_t too_long = character_count(text) + 1, fitting = 1;
+  while (too_long - fitting > 1) {
+    const std::size_t middle = (too_long + fitting) / 2;
+    (text_size(shorten_text(text, middle), style).x <= width ? fitting : too_long) = middle;
+  }
+  return shorten_text(text, fitting);
 }
 
 void icon_line(Icon icon, const Shade& colour, std::string_view text, const TextStyle& style) {
@@ -120,8 +131,8 @@ void icon_line(Icon icon, const Shade& colour, std::string_view text, const Text
   const float wrap_width = std::max(room() - indent, 1.0F);
   const ImVec2 size = text_size(text, style, wrap_width);
   const float line_height = font(style.face, style.size)->FontSize;
-  const float above = std::floor(std::max(icon_size - line_height, 0.0F) / 2);
-  ImGui::Dummy({indent + size.x, std::max(size.y + 2 * above, icon_size)});
+  const float above = std::floor(std::max(std::max(icon_size, pt(style.row_height)) - line_height, 0.0F) / 2);
+  ImGui::Dummy({indent + size.x, size.y + 2 * above});
   if (!ImGui::IsItemVisible()) return;
   draw_icon(*ImGui::GetWindowDrawList(), icon, {corner.x + icon_size / 2, corner.y + above + line_height / 2},
             icon_size, ink(colour));
@@ -224,7 +235,7 @@ bool button(int id, std::string_view label, const ButtonStyle& style) {
   if (style.focused) focus_ring(place.corner, place.opposite, style.radius);
   const ImVec2 start{std::floor((place.corner.x + place.opposite.x - label_size.x) / 2),
                      std::floor((place.corner.y + place.opposite.y - label_size.y) / 2)};
-  write(start, label, letters, faded(ink(style.label), strength));
+  write(start, label, letters, faded(ink(style.label), style.enabled ? 1.0F : 0.85F));
   return place.pressed;
 }
 
@@ -248,29 +259,32 @@ void check_box(int id, std::string_view label, bool& checked, bool focused) {
   if (focused) focus_ring(place.corner, place.opposite, 4);
 }
 
-void fold(int id, std::string_view heading, bool& open, bool focused) {
+bool fold(int id, std::string_view heading, bool open, bool focused) {
   const TextStyle style{.colour = palette::STRONG};
   const ImVec2 label_size = text_size(heading, style);
-  const Pressable place = pressable(id, {label_size.x + pt(26), label_size.y + pt(6)}, 4);
-  if (place.pressed) open = !open;
+  const Pressable place = pressable(id, {label_size.x + pt(24), label_size.y + pt(6)}, 4);
   const float middle = (place.corner.y + place.opposite.y) / 2;
-  const ImVec2 tip{place.corner.x + pt(9), middle};
-  const float reach = pt(4);
+  const float reach = pt(4.5F);
+  const ImVec2 tip{place.corner.x + pt(8), middle};
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  if (place.hovered)
+    canvas.AddRectFilled(place.corner, place.opposite, faded(ink(palette::CONTROL_HOVERED), 0.5F), pt(4));
   if (open)
     canvas.AddTriangleFilled({tip.x - reach, tip.y - reach / 2}, {tip.x + reach, tip.y - reach / 2},
                              {tip.x, tip.y + reach}, ink(style.colour));
   else
     canvas.AddTriangleFilled({tip.x - reach / 2, tip.y - reach}, {tip.x + reach, tip.y},
                              {tip.x - reach / 2, tip.y + reach}, ink(style.colour));
-  draw_text({place.corner.x + pt(22), middle}, heading, style);
-  if (focused) focus_ring(place.corner, place.opposite, 4);
+  draw_text({place.corner.x + pt(18), middle}, heading, style);
+  const float inset = pt(3);  // it may stand at the edge of what scrolls
+  if (focused)
+    focus_ring({place.corner.x + inset, place.corner.y + inset},
+               {place.opposite.x - inset, place.opposite.y - inset}, 4);
+  return place.pressed;
 }
 
 Scroll::Scroll(int id, float height) {
-  ImGui::PushID(id);
-  ImGui::BeginChild("scroll", {0, height});
-  ImGui::PopID();
+  ImGui::BeginChild(ImGui::GetCurrentWindow()->GetID(id), {0, height});
 }
 
 Scroll::~Scroll() {

@@ -36,7 +36,10 @@ struct TextStyle {
 ImVec2 text_size(std::string_view text, const TextStyle& style, float wrap_width = 0);  // pixels
 void text(std::string_view text, const TextStyle& style = {});  // wraps at the right edge
 void centred_text(std::string_view text, const TextStyle& style);
-void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style);  // at a place in pixels
+// At a place in pixels.
+void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style, float wrap_width = 0);
+std::string fitted_text(std::string_view text, const TextStyle& style,
+                        float width);  // shortened in its middle
 void icon_line(Icon icon, const Shade& colour, std::string_view text, const TextStyle& style);
 
 void space(float height);
@@ -71,8 +74,8 @@ void draw_shadow(ImVec2 corner, ImVec2 opposite);  // of a window, to be drawn b
 
 void check_box(int id, std::string_view label, bool& checked, bool focused = false);
 
-// A heading that shows or hides what comes after it.
-void fold(int id, std::string_view heading, bool& open, bool focused = false);
+// A heading that shows or hides what comes after it. True when it was pressed.
+bool fold(int id, std::string_view heading, bool open, bool focused = false);
 
 // A part of the window that scrolls up and down; as high as there is room, or `height` pixels.
 class Scroll {

@@ -109,6 +109,14 @@ FontFiles read_fonts() {
           .monospace = open_font(free_type, read_file(MONOSPACE_FILE).value_or(""))};
 }
 
+ImFont* add_font(ImFontAtlas& atlas, const FontFile& file, float pixels, ImFontConfig config) {
+  config.SizePixels = std::round(pixels * file.line_height);
+  if (file.content.empty()) return config.MergeMode ? nullptr : atlas.AddFontDefault(&config);
+  config.FontDataOwnedByAtlas = false;
+  return atlas.AddFontFromMemoryTTF(const_cast<char*>(file.content.data()),
+                                    static_cast<int>(file.content.size()), config.SizePixels, &config);
+}
+
 }  // namespace
 
 const std::vector<FontFamily>& system_font_families() {
@@ -162,17 +170,13 @@ void load_fonts(float scale) {
     const auto [face, points] = TEXT_SIZES[i];
     const FontFile& file = files.of(face);
     ImFontConfig config;
-    config.SizePixels = std::round(points * scale * file.line_height);
-    if (file.content.empty()) {
-      loaded[i] = atlas.AddFontDefault(&config);
-      continue;
-    }
-    config.FontDataOwnedByAtlas = false;
     config.GlyphRanges = ranges.Data;
     if (face == Face::bold && files.bold.content.empty())
       config.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_Bold;
-    loaded[i] = atlas.AddFontFromMemoryTTF(const_cast<char*>(file.content.data()),
-                                           static_cast<int>(file.content.size()), config.SizePixels, &config);
+    loaded[i] = add_font(atlas, file, points * scale, config);
+    if (face != Face::monospace || &file == &files.regular) continue;
+    config.MergeMode = true;  // monospaced fonts lack some Vietnamese letters
+    add_font(atlas, files.regular, points * scale, config);
   }
   atlas.Build();
 }

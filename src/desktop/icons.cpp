@@ -55,7 +55,7 @@ void draw_sun(Pen& pen) {
   for (int ray = 0; ray < 8; ++ray) {
     const float angle = static_cast<float>(ray) * std::numbers::pi_v<float> / 4;
     const ImVec2 direction(std::cos(angle), std::sin(angle));
-    pen.line({direction.x * 7, direction.y * 7}, {direction.x * 9.5F, direction.y * 9.5F}, 2);
+    pen.line({direction.x * 6.8F, direction.y * 6.8F}, {direction.x * 10, direction.y * 10}, 2);
   }
 }
 
@@ -129,8 +129,8 @@ void draw_icon(ImDrawList& canvas, Icon icon, ImVec2 centre, float size, ImU32 c
       draw_sun(pen);
       break;
     case Icon::moon:
-      pen.arc({0, 0}, 8.5F, 50, 310, 2);
-      pen.arc({6.5F, 0}, 6.6F, 101, 259, 2);
+      pen.arc({0, 0}, 8.5F, 5, 265, 2);
+      pen.arc({4.6F, -4.6F}, 6.6F, 53, 217, 2);
       break;
     case Icon::window:
       pen.box({-9, -7.5F}, {9, 7.5F}, 2, 2);

@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 #include <imgui.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "desktop/drawing.hpp"
 #include "desktop/tabs.hpp"
 #include "settings/settings.hpp"
@@ -75,15 +78,32 @@ float about_header(float bottom) {
   return top;
 }
 
+// A disc of light that fades out towards its edge.
+void draw_glow(ImVec2 centre, float radius) {
+  constexpr int EDGES = 64;
+  const ImU32 light = ink(palette::GLOW);
+  const ImVec2 untextured = ImGui::GetFontTexUvWhitePixel();
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  canvas.PrimReserve(EDGES * 3, EDGES + 1);
+  const unsigned middle = canvas._VtxCurrentIdx;
+  canvas.PrimWriteVtx(centre, untextured, light);
+  for (unsigned edge = 0; edge < EDGES; ++edge) {
+    const float angle = static_cast<float>(edge) * 2 * std::numbers::pi_v<float> / EDGES;
+    const ImVec2 rim{centre.x + radius * std::cos(angle), centre.y + radius * std::sin(angle)};
+    canvas.PrimWriteVtx(rim, untextured, light & ~IM_COL32_A_MASK);
+    for (const unsigned corner : {middle, middle + 1 + edge, middle + 1 + (edge + 1) % EDGES})
+      canvas.PrimWriteIdx(static_cast<ImDrawIdx>(corner));
+  }
+}
+
 void draw_background(ImVec2 corner, ImVec2 opposite) {
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
   const ImVec2 size{opposite.x - corner.x, opposite.y - corner.y};
-  const ImU32 top = ink(palette::GRADIENT_TOP), bottom = ink(palette::GRADIENT_BOTTOM),
-              glow = ink(palette::GLOW);
+  const ImU32 top = ink(palette::GRADIENT_TOP), bottom = ink(palette::GRADIENT_BOTTOM);
   canvas.PushClipRect(corner, opposite, true);
   canvas.AddRectFilledMultiColor(corner, opposite, top, top, bottom, bottom);
-  canvas.AddCircleFilled({corner.x + 0.18F * size.x, corner.y + 0.18F * size.y}, pt(150), glow);
-  canvas.AddCircleFilled({opposite.x - 0.14F * size.x, opposite.y - 0.12F * size.y}, pt(190), glow);
+  draw_glow({corner.x + 0.18F * size.x, corner.y + 0.18F * size.y}, pt(300));
+  draw_glow({opposite.x - 0.14F * size.x, opposite.y - 0.12F * size.y}, pt(380));
   canvas.PopClipRect();
 }
 

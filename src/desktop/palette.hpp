@@ -38,12 +38,13 @@ inline constexpr Shade SLATE{{185, 200, 220}, {75, 85, 100}};
 // Surfaces
 inline constexpr Shade GROUND{{12, 12, 12}, {255, 255, 255}};  // behind everything
 inline constexpr Shade PANEL{{6, 10, 18, 244}, {247, 250, 255, 224}};
-inline constexpr Shade WINDOW{{9, 14, 24, 248}, {255, 255, 255, 238}};
+inline constexpr Shade WINDOW{{9, 14, 24},
+                              {255, 255, 255}};  // dialogs, menus and hints: nothing shines through
 inline constexpr Shade WINDOW_STROKE{{60, 60, 60}, {190, 190, 190}};
 inline constexpr Shade WINDOW_SHADOW{{0, 0, 0, 96}, {0, 0, 0, 25}};
 inline constexpr Shade GRADIENT_TOP{{4, 9, 17, 238}, {231, 243, 255, 218}};
 inline constexpr Shade GRADIENT_BOTTOM{{12, 10, 24, 238}, {255, 246, 239, 218}};
-inline constexpr Shade GLOW{{90, 150, 235, 12}, {30, 125, 210, 20}};
+inline constexpr Shade GLOW{{90, 150, 235, 30}, {30, 125, 210, 36}};  // in its middle
 inline constexpr Shade SEPARATOR{{60, 60, 60}, {190, 190, 190}};
 
 // Controls
@@ -77,7 +78,6 @@ inline constexpr Shade MENU_TEXT{{238, 246, 255}, {48, 56, 66}};
 
 // Approval dialog
 inline constexpr Shade DIALOG_DIMMING = same({0, 0, 0, 105});
-inline constexpr Shade DIALOG_GROUND{{9, 14, 24}, {255, 255, 255}};
 inline constexpr Shade DIALOG_TITLE_BAR{{22, 31, 46}, {236, 242, 250}};
 inline constexpr Shade DIALOG_HEADING{{0x82, 0xC3, 0xFF}, {0x19, 0x5C, 0xAA}};
 inline constexpr Shade DIALOG_SUBTITLE{{0xF5, 0xC3, 0x73}, {0x6E, 0x46, 0x14}};

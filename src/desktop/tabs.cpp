@@ -87,7 +87,7 @@ bool history_details(const HistoryCard& request) {
   }
   if (!request.technical_details.empty()) {
     bool& open = *ImGui::GetStateStorage()->GetBoolRef(ImGui::GetID("technical details"));
-    fold(technical_details, "Chi tiết kỹ thuật", open);
+    if (fold(technical_details, "Chi tiết kỹ thuật", open)) open = !open;
     if (open) {
       for (const std::string& detail : request.technical_details) text(detail);
       if (!request.whole_digest.empty()) text(request.whole_digest, {.size = 13.5F, .face = Face::monospace});
