@@ -38,11 +38,12 @@ StoreResult<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path
   return store;
 }
 
-// It ends with the process, and the agent does without it where no thread can be made.
+// It ends with the process.
 void listen_for_further_starts(std::shared_ptr<UiCommandQueue> commands) {
   try {
     std::thread(signer_instance_activation, std::move(commands)).detach();
   } catch (const std::system_error&) {
+    return;  // the agent does without it
   }
 }
 

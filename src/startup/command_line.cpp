@@ -96,9 +96,8 @@ const Row* find_row(const Row (&table)[N], std::string_view name) {
 std::optional<std::uint16_t> parse_port(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
   std::uint16_t port = 0;
-  const auto end = text.data() + text.size();
-  const auto [read_until, error] = std::from_chars(text.data(), end, port);
-  if (error != std::errc() || read_until != end || port == 0) return {};
+  const auto [read_until, error] = std::from_chars(text.begin(), text.end(), port);
+  if (error != std::errc() || read_until != text.end() || port == 0) return {};
   return port;
 }
 

@@ -24,8 +24,6 @@ class EndpointHandle {
   EndpointHandle(const asio::any_io_executor& executor, std::vector<BoundSocket> sockets,
                  const ListenerRules& rules, const std::optional<TlsIdentity>& identity = std::nullopt);
 
-  const std::vector<HttpServer>& servers() const { return servers_; }
-
   // Tells every server first and then waits for one after the other, so that a group takes no longer than its
   // slowest member; a server that does not listen has `patience` before it is ended.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));

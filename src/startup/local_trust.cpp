@@ -130,19 +130,20 @@ fs::path browser_database_directory() {
   return fs::path(home ? home : ".") / ".pki/nssdb";
 }
 
-// An extra for those who may; an ordinary user may not, and nobody hears of it.
-void install_for_the_system(const fs::path& root, const fs::path& system_store) {
+// Tells whether the whole system trusts the certificate now. An ordinary user may not see to that.
+bool install_for_the_system(const fs::path& root, const fs::path& system_store) {
   const auto certificate = read_file(root);
   std::error_code error;
   fs::create_directories(system_store, error);
-  if (!certificate || error) return;
+  if (!certificate || error) return false;
 
   const auto target = system_store / SYSTEM_CA_FILE_NAME;
   if (read_file(target) != *certificate) {
     std::ofstream file(target, std::ios::binary | std::ios::trunc);
-    if (!(file << *certificate << std::flush)) return;
+    if (!(file << *certificate << std::flush)) return false;
   }
-  (void)run_command({.arguments = {"update-ca-certificates"}});
+  const auto refreshed = run_command({.arguments = {"update-ca-certificates"}});
+  return refreshed && refreshed->succeeded();
 }
 
 }  // namespace
@@ -167,7 +168,7 @@ Result<> install_local_root_ca(const fs::path& system_store) {
   if (!already_trusted) return std::unexpected(already_trusted.error());
   if (!*already_trusted)
     if (auto added = database.trust(root); !added) return added;
-  install_for_the_system(root, system_store);
+  install_for_the_system(root, system_store);  // an extra: the browsers' own list is what counts
   if (*already_trusted) return {};
 
   const auto trusted_now = database.trusts(root);
