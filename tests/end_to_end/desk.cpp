@@ -34,7 +34,7 @@ CommandOutcome run(std::vector<std::string> arguments) {
 }
 
 std::string agent_window() {
-  std::istringstream windows(run({"xdotool", "search", "--onlyvisible", "--name", "."}).output);
+  std::istringstream windows(run({"xdotool", "search", "--onlyvisible", "--class", "vezuz_izev"}).output);
   std::string first;
   std::getline(windows, first);
   return first;

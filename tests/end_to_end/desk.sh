@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Runs a command on a desktop of its own: a screen, a home and certificate stores that nobody else sees. For use inside
+# Runs a command on a desktop of its own: a screen and a home that nobody else sees. For use inside
 # the namespaces of tests/support/with_pcscd.sh, so that all of it is gone afterwards.
 set -euo pipefail
 
@@ -7,13 +7,11 @@ scratch=$(mktemp -d)
 started=()
 trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$scratch"' EXIT
 
-# The agent, started as root, has the whole system trust its local authority.
-for store in /usr/local/share/ca-certificates /etc/ssl/certs; do
-  copy=$scratch$store
-  mkdir -p "$copy" "$store"
-  cp -a "$store/." "$copy"
-  mount --bind "$copy" "$store"
-done
+# Started as root, the agent would have the whole system trust its local authority. Here it may not, as for any user.
+authorities=/usr/local/share/ca-certificates
+mkdir -p "$authorities"
+mount --bind "$authorities" "$authorities"
+mount -o remount,bind,ro "$authorities"
 
 export HOME=$scratch/home XDG_RUNTIME_DIR=$scratch/runtime LIBGL_ALWAYS_SOFTWARE=1
 unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_STATE_HOME WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS
