@@ -248,8 +248,9 @@ TEST(PinnedConnections, trust_one_certificate_under_its_name) {
   TcpAcceptor acceptor(runtime.executor(), std::move(socket));
   const auto identity = TlsIdentity::from_files(ours.certificate, ours.key).value();
   const auto outcome = [&](PinnedServer pinned) {
-    runtime.spawn(serve_one(acceptor, identity));
+    auto serving = runtime.spawn(serve_one(acceptor, identity));
     const auto reply = runtime.run(greet(port, std::move(pinned)));
+    runtime.run(serving.finished().wait());
     return reply ? *reply : reply.error().code;
   };
   EXPECT_EQ(outcome({der(ours), "requester"}), "hello");
