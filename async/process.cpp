@@ -26,6 +26,7 @@ Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int outpu
                             short flags) {
   if (arguments.empty()) return start_failure(EINVAL);
   std::vector<char*> texts;
+  texts.reserve(arguments.size() + 1);
   for (const std::string& argument : arguments) texts.push_back(const_cast<char*>(argument.c_str()));
   texts.push_back(nullptr);
 

@@ -12,7 +12,6 @@ namespace {
 
 struct CurlDeleter {
   void operator()(CURL* transfer) const { curl_easy_cleanup(transfer); }
-  void operator()(curl_slist* list) const { curl_slist_free_all(list); }
   void operator()(curl_mime* form) const { curl_mime_free(form); }
 };
 
@@ -21,16 +20,20 @@ using Curl = std::unique_ptr<T, CurlDeleter>;
 
 class TextList {
  public:
+  TextList() = default;
+  TextList(const TextList&) = delete;
+  TextList& operator=(const TextList&) = delete;
+  ~TextList() { curl_slist_free_all(list_); }
+
   void add(const std::string& text) {
-    curl_slist* const longer = curl_slist_append(list_.get(), text.c_str());
+    curl_slist* const longer = curl_slist_append(list_, text.c_str());
     if (!longer) throw std::bad_alloc();
-    list_.release();
-    list_.reset(longer);
+    list_ = longer;
   }
-  curl_slist* get() const { return list_.get(); }
+  curl_slist* get() const { return list_; }
 
  private:
-  Curl<curl_slist> list_;
+  curl_slist* list_ = nullptr;
 };
 
 // A header that holds a line end would be two.

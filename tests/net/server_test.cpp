@@ -148,7 +148,8 @@ TEST_F(Served, many_requests_on_one_connection) {
 
 TEST_F(Served, the_refusal_of_an_oversized_body_arrives) {
   const std::string head = "POST /echo HTTP/1.1\r\nHost: localhost\r\n";
-  const std::string body(30'000'000, 'x');
+  std::string body;
+  body.resize(30'000'000, 'x');
   for (const std::string& request :
        {head + "Content-Length: 30000000\r\n\r\n" + body,
         head + "Transfer-Encoding: chunked\r\n\r\n1c9c380\r\n" + body + "\r\n0\r\n\r\n"}) {
@@ -238,8 +239,8 @@ TEST_F(Served, slow_and_silent_clients_delay_nobody) {
       clients.back()->send("POST /echo HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\nx");
   }
   const auto before = std::chrono::steady_clock::now();
-  for (int i = 0; i < 100; ++i) {
-    clients[static_cast<std::size_t>(i * 3 + 1)]->send("T");
+  for (std::size_t i = 0; i < 100; ++i) {
+    clients[i * 3 + 1]->send("T");
     ASSERT_TRUE(reply_to(port, request).ends_with("hello"));
   }
   EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);

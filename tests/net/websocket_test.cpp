@@ -167,7 +167,7 @@ TEST_F(WebSockets, end_on_text_that_is_not_utf8) {
 
 TEST_F(WebSockets, answer_pings_while_the_session_is_busy) {
   WebSocket socket = connect();
-  runtime.run(socket.send("sign for ever"));
+  ASSERT_TRUE(runtime.run(socket.send("sign for ever")));
   const auto before = std::chrono::steady_clock::now();
   ASSERT_TRUE(runtime.run(socket.ping("alive?")));
   while (socket.last_heard() < before && std::chrono::steady_clock::now() < before + 2s)
@@ -187,7 +187,7 @@ TEST_F(WebSockets, close_with_a_code_and_a_reason) {
 
 TEST_F(WebSockets, refuse_further_requests_while_the_user_decides) {
   WebSocket socket = connect();
-  runtime.run(socket.send("sign"));
+  ASSERT_TRUE(runtime.run(socket.send("sign")));
   EXPECT_EQ(ask(socket, "one more"), "busy: one more");
   EXPECT_EQ(next(socket), "signed");
   EXPECT_EQ(ask(socket, "and on"), "and on");
@@ -197,7 +197,7 @@ TEST_F(WebSockets, refuse_further_requests_while_the_user_decides) {
 TEST_F(WebSockets, cancel_what_a_page_asked_for_when_it_leaves) {
   {
     WebSocket socket = connect();
-    runtime.run(socket.send("sign for ever"));
+    ASSERT_TRUE(runtime.run(socket.send("sign for ever")));
     EXPECT_EQ(ask(socket, "busy?"), "busy: busy?");
   }
   EXPECT_EQ(end_of_session(), "");  // it left while it was asked to sign
