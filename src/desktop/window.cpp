@@ -46,6 +46,21 @@ float desktop_scale() {
   return std::clamp(static_cast<float>(scale), 0.75F, 4.0F);
 }
 
+// Tells one picture from the next, so that a window in which nothing happens costs nothing.
+std::size_t fingerprint(const ImDrawData& picture) {
+  std::size_t print = 1;
+  const auto add = [&print](const void* data, std::size_t size) {
+    print = print * 31 + std::hash<std::string_view>()({static_cast<const char*>(data), size});
+  };
+  for (const ImDrawList* list :
+       std::span(picture.CmdLists, static_cast<std::size_t>(picture.CmdListsCount))) {
+    add(list->VtxBuffer.Data, static_cast<std::size_t>(list->VtxBuffer.size_in_bytes()));
+    add(list->IdxBuffer.Data, static_cast<std::size_t>(list->IdxBuffer.size_in_bytes()));
+    for (const ImDrawCmd& command : list->CmdBuffer) add(&command.ClipRect, sizeof command.ClipRect);
+  }
+  return print;
+}
+
 class NativeWindow final : public DesktopShell {
  public:
   static Result<std::unique_ptr<NativeWindow>> open(const RgbaImage& icon) {
@@ -115,7 +130,9 @@ class NativeWindow final : public DesktopShell {
   void set_status(const std::string& status) override { tray_->set_status(status); }
   void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
 
-  // Draws the frame, and shows it when the window is to be seen.
+  void forget_picture() { shown_picture_ = 0; }
+
+  // Draws the frame, and shows it when there is something new to be seen.
   void draw(DesktopApp& app) {
     constexpr int MOST_TRIES = 4;
     for (int tries = 0; tries < MOST_TRIES; ++tries) {
@@ -125,6 +142,8 @@ class NativeWindow final : public DesktopShell {
       if (!take_redo_wish() && !fonts_lack_characters()) break;
     }
     if (!app.window_visible || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+    const std::size_t picture = fingerprint(*ImGui::GetDrawData());
+    if (std::exchange(shown_picture_, picture) == picture) return;
     const ImVec2 size = ImGui::GetIO().DisplaySize;
     const ImVec4 ground = ImGui::ColorConvertU32ToFloat4(ink(palette::GROUND));
     glViewport(0, 0, static_cast<int>(size.x), static_cast<int>(size.y));
@@ -158,6 +177,7 @@ class NativeWindow final : public DesktopShell {
       load_fonts(scale);
       apply_theme(app.is_dark());
       ImGui_ImplOpenGL3_DestroyFontsTexture();
+      forget_picture();
     }
     ImGui_ImplOpenGL3_NewFrame();
     ImGui_ImplSDL2_NewFrame();
@@ -172,6 +192,7 @@ class NativeWindow final : public DesktopShell {
   SDL_GLContext context_ = nullptr;
   std::unique_ptr<Tray> tray_;
   float scale_ = 0;
+  std::size_t shown_picture_ = 0;
 };
 
 void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<TokenMonitorShared>& monitor) {
@@ -207,17 +228,24 @@ bool wait_for_event(SDL_Event& event, Instant frame_due) {
   }
 }
 
-// Input for a dialog goes past ImGui, and what is typed just after one has ended reaches nothing.
-void take_event(DesktopApp& app, SDL_Event& event) {
-  const bool keyboard = event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT;
-  if (keyboard && (app.approvals.current() || app.approvals.ignores_keys()))
-    return type_into_dialog(app.approvals, event);
-  if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_CLOSE)
-    app.close_requested = true;
+// True when a frame must see this event before the next one: ImGui misses a key that comes and goes between
+// two frames.
+bool take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
+  // Input for a dialog goes past ImGui, and what is typed just after one has ended reaches nothing.
+  const bool typed = event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT;
+  if (typed && (app.approvals.current() || app.approvals.ignores_keys())) {
+    type_into_dialog(app.approvals, event);
+    return false;
+  }
+  if (event.type == SDL_WINDOWEVENT) {
+    window.forget_picture();
+    if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
+  }
   // ImGui presses buttons with the space bar only; people try Enter as well.
   const bool key = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
   if (key && event.key.keysym.sym == SDLK_RETURN) event.key.keysym.scancode = SDL_SCANCODE_SPACE;
   ImGui_ImplSDL2_ProcessEvent(&event);
+  return key;
 }
 
 void run_frames(NativeWindow& window, DesktopApp& app) {
@@ -225,11 +253,10 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
   int frames_after_input = 0;
   while (!app.quitting) {
     SDL_Event event;
-    if (wait_for_event(event, frame_due)) {
-      frames_after_input = FRAMES_AFTER_INPUT;
-      do take_event(app, event);
-      while (event.type != SDL_KEYDOWN &&
-             SDL_PollEvent(&event));  // ImGui misses a key that comes and goes in one frame
+    bool frame_wanted = !wait_for_event(event, frame_due);
+    while (!frame_wanted) {
+      if (event.type < SDL_USEREVENT) frames_after_input = FRAMES_AFTER_INPUT;
+      frame_wanted = take_event(window, app, event) || !SDL_PollEvent(&event);
     }
     window.draw(app);
     const auto wish = take_redraw_wish();
