@@ -1,0 +1,191 @@
+#include <gmock/gmock.h>
+
+#include "desktop/approval_queue.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using std::chrono::milliseconds;
+using enum ConfirmationKind;
+
+const std::vector<ConfirmationChoice> THREE_CERTIFICATES = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}};
+
+TEST(PinEditor, takes_sixteen_characters_and_edits_between_them) {
+  PinEditor pin;
+  pin.type("12345678901234567890\n");
+  EXPECT_EQ(pin.length(), 16);
+  pin.press(EditKey::home);
+  pin.press(EditKey::right);
+  pin.press(EditKey::remove);
+  pin.type("ộ");
+  pin.press(EditKey::right, true);
+  pin.press(EditKey::right, true);
+  pin.type("x");
+  pin.press(EditKey::end);
+  pin.press(EditKey::backspace);
+  EXPECT_EQ(pin.take().view(), "1ộx56789012345");
+}
+
+TEST(PinEditor, keeps_no_trace_and_never_moves_while_it_is_edited) {
+  PinEditor pin;
+  pin.type("x");
+  SecretText held = pin.take();
+  EXPECT_EQ(pin.length(), 0);
+
+  PinEditor widest;
+  for (int i = 0; i < 17; ++i) widest.type("😀");
+  EXPECT_EQ(widest.length(), 16);
+  widest.press(EditKey::select_all);
+  widest.type("1234");
+  const SecretText text = widest.take();
+  const std::string_view whole_block(text.view().data(), SecretText::PIN_CAPACITY);
+  EXPECT_EQ(whole_block, "1234" + std::string(60, '\0')) << "deleted characters are still in memory";
+}
+
+TEST(Approval, words_each_kind_by_what_it_asks_for) {
+  struct Case {
+    ConfirmationRequest request;
+    std::string_view heading, accept;
+  };
+  for (const auto& [request, heading, accept] : {
+           Case{{.choices = THREE_CERTIFICATES, .pin_required = true}, "XÁC NHẬN KÝ SỐ", "ĐỒNG Ý KÝ"},
+           Case{{.choices = THREE_CERTIFICATES}, "CHỌN TOKEN KÝ SỐ", "ĐỒNG Ý CHỌN"},
+           Case{{}, "XÁC NHẬN KẾT NỐI", "ĐỒNG Ý"},
+           Case{{.kind = pkcs11_signing}, "XÁC NHẬN KÝ QUA PKCS#11", "ĐỒNG Ý KÝ"},
+           Case{{.pin_required = true, .kind = remote_pin_save}, "LƯU PIN CHO CHIA SẺ TỪ XA", "LƯU PIN"},
+       }) {
+    EXPECT_EQ(approval_heading(request).title, heading);
+    EXPECT_EQ(accept_label(request), accept);
+  }
+}
+
+TEST(Approval, shows_the_program_that_a_provider_reports) {
+  const std::string path = "/opt/" + std::string(200, 'x') + "/program";
+  const ConfirmationRequest request{.website = "Writer",
+                                    .executable_path = path,
+                                    .token_label = "",
+                                    .content = "Text",
+                                    .kind = pkcs11_signing};
+  const auto rows = request_details(request);
+  ASSERT_EQ(rows.size(), 3) << "rows without a value are left out";
+  EXPECT_EQ(rows[0].label, "Ứng dụng (provider báo cáo)");
+  EXPECT_EQ(rows[1].whole_path, path);
+  EXPECT_EQ(request_details({.website = "https://a.vn", .executable_path = path}).size(), 1);
+}
+
+class Approvals : public testing::Test {
+ protected:
+  using Answer = OneShot<ConfirmationAnswer>;
+
+  Answer::Receiver ask(ConfirmationRequest request) {
+    auto [sender, receiver] = Answer::make();
+    accepted = approvals.accept({std::move(request), std::move(sender)});
+    return std::move(receiver);
+  }
+  static std::string outcome(Answer::Receiver& receiver) {
+    if (!receiver.settled().fired()) return "open";
+    const auto answer = receiver.take();
+    if (!answer) return "unanswered";
+    std::string text = answer->approved ? "approved" : "refused";
+    if (answer->selected_id) text += " " + *answer->selected_id;
+    if (answer->pin) text += " " + std::string(answer->pin->view());
+    if (answer->timestamp) text += *answer->timestamp ? " with timestamp" : " without timestamp";
+    return text;
+  }
+
+  std::chrono::steady_clock::time_point now;
+  ApprovalQueue approvals{[this] { return now; }};
+  bool accepted = false;
+};
+
+TEST_F(Approvals, are_given_by_the_keyboard_alone) {
+  auto receiver = ask({.choices = THREE_CERTIFICATES, .pin_required = true});
+  approvals.press(DialogKey::down);
+  approvals.type("123");
+  approvals.press(DialogKey::enter);
+  EXPECT_EQ(outcome(receiver), "open") << "three characters are no PIN";
+  approvals.type("4");
+  approvals.press(DialogKey::enter);
+  EXPECT_EQ(outcome(receiver), "approved b 1234");
+
+  auto refused = ask({.choices = THREE_CERTIFICATES, .pin_required = true});
+  approvals.type("1234");
+  approvals.press(DialogKey::escape);
+  EXPECT_EQ(outcome(refused), "refused");
+}
+
+TEST_F(Approvals, tell_the_timestamp_of_a_document_even_when_refused) {
+  setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
+  auto with = ask({.kind = pdf_signing});
+  approvals.finish_current_confirmation(false);
+  auto without = ask({.kind = pdf_signing});
+  approvals.press(DialogKey::previous_control);
+  approvals.press(DialogKey::space);
+  approvals.finish_current_confirmation(true);
+  setenv("VEZUZ_IZEV_TSA_URL", "  ", 1);
+  auto unconfigured = ask({.kind = pdf_signing});
+  approvals.finish_current_confirmation(true);
+  auto no_document = ask({});
+  approvals.finish_current_confirmation(true);
+  unsetenv("VEZUZ_IZEV_TSA_URL");
+  EXPECT_EQ(outcome(with), "refused with timestamp");
+  EXPECT_EQ(outcome(without), "approved without timestamp");
+  EXPECT_EQ(outcome(unconfigured), "approved without timestamp");
+  EXPECT_EQ(outcome(no_document), "approved");
+}
+
+TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
+  std::map<int, Answer::Receiver> receivers;
+  for (int i = 0; i < 64; ++i) receivers.emplace(i, ask({.id = std::to_string(i)}));
+  EXPECT_TRUE(accepted);
+  auto one_too_many = ask({});
+  EXPECT_EQ(outcome(one_too_many), "unanswered");
+
+  approvals.dismiss_confirmation_by_id("2");
+  EXPECT_EQ(outcome(receivers.at(2)), "refused");
+  receivers.erase(1);  // that requester has gone
+  approvals.drop_abandoned();
+  EXPECT_EQ(approvals.size(), 62);
+  approvals.finish_current_confirmation(true);
+  EXPECT_EQ(approvals.current()->request.id, "3");
+  approvals.refuse_all();
+  EXPECT_EQ(outcome(receivers.at(63)), "refused");
+}
+
+TEST_F(Approvals, do_not_take_keys_that_were_meant_for_the_one_before) {
+  for (const bool page_goes : {true, false}) {
+    auto first = std::make_optional(ask({.id = "first", .pin_required = true}));
+    auto second = ask({.pin_required = true});
+    approvals.type("12");
+    if (page_goes) {
+      first.reset();
+      approvals.drop_abandoned();
+    } else {
+      approvals.dismiss_confirmation_by_id("first");
+    }
+    approvals.type("3456");
+    approvals.press(DialogKey::enter);
+    approvals.press(DialogKey::escape);
+    EXPECT_EQ(outcome(second), "open");
+    now += milliseconds(500);
+    approvals.type("9876");
+    approvals.press(DialogKey::enter);
+    EXPECT_EQ(outcome(second), "approved 9876");
+  }
+}
+
+TEST_F(Approvals, without_a_pin_are_not_given_by_a_stray_enter) {
+  auto first = ask({});
+  auto second = ask({});
+  now += milliseconds(500);
+  approvals.press(DialogKey::enter);
+  approvals.press(DialogKey::enter);
+  EXPECT_EQ(outcome(first), "approved");
+  EXPECT_EQ(outcome(second), "open");
+  now += milliseconds(500);
+  approvals.decide(Decision::approve);
+  EXPECT_EQ(outcome(second), "approved");
+}
+
+}  // namespace
+}  // namespace vezuz_izev
