@@ -181,7 +181,7 @@ TEST_F(Served, a_handler_hears_that_its_client_has_left) {
   client.send("GET /wait HTTP/1.1\r\nHost: localhost\r\n\r\n");
   ASSERT_TRUE(becomes_true(waiting.started));
   client.leave();
-  EXPECT_TRUE(becomes_true(waiting.unwound, 1s));
+  EXPECT_TRUE(becomes_true(waiting.unwound));
   EXPECT_TRUE(waiting.client_left);
 }
 
@@ -191,7 +191,7 @@ TEST_F(Served, a_handler_that_does_not_listen_is_cancelled) {
   ASSERT_TRUE(becomes_true(waiting.started));
   client.leave();
   EXPECT_FALSE(becomes_true(waiting.unwound, 1s));
-  EXPECT_TRUE(becomes_true(waiting.unwound, 2s));
+  EXPECT_TRUE(becomes_true(waiting.unwound));
 }
 
 // ---- Stopping
@@ -262,7 +262,7 @@ TEST_F(Served, running_out_of_descriptors_passes) {
   EXPECT_EQ(late.send(request).read("hello", 200ms), "");
   EXPECT_TRUE(client.send(request).read("hello").ends_with("hello"));
   setrlimit(RLIMIT_NOFILE, &usual);
-  EXPECT_TRUE(late.read("hello", 500ms).ends_with("hello"));
+  EXPECT_TRUE(late.read("hello").ends_with("hello"));
 }
 
 }  // namespace

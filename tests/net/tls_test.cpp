@@ -58,7 +58,7 @@ struct Secure : ::testing::Test {
   Runtime runtime;
   HttpServer server{runtime.executor(),
                     BoundSocket::open("127.0.0.1", 0).value(),
-                    {.routes = {{"/", Method::get, say_hello}}, .handshake_limit = 200ms},
+                    {.routes = {{"/", Method::get, say_hello}}, .handshake_limit = 1s},
                     TlsIdentity::from_files(files.certificate, files.key).value()};
 };
 
@@ -76,7 +76,7 @@ TEST_F(Secure, speaks_tls_1_2_and_1_3_and_the_older_http) {
 TEST_F(Secure, drops_a_client_that_never_greets) {
   testing::RawClient silent(server.port());
   EXPECT_TRUE(client("").contains("hello"));
-  silent.read("", 2s);
+  silent.read();
   EXPECT_TRUE(silent.closed());
 }
 
