@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 #include <gtk/gtk.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <clocale>
 #include <csignal>
 #include <cstdio>
@@ -36,6 +38,15 @@ Result<LocalhostTlsPair> prepare_local_tls() {
     return std::unexpected(trusted.error());
   }
   return pair;
+}
+
+// Pages and programs may hold thousands of idle connections; a desktop session's own limit is often 1024.
+void allow_many_connections() {
+  constexpr rlim_t ENOUGH = 16384;
+  rlimit files{};
+  if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= ENOUGH) return;
+  files.rlim_cur = std::min(files.rlim_max, ENOUGH);
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 // The window's tray menu is served from this thread's main context.
@@ -84,6 +95,7 @@ ExitCode start(const std::vector<std::string>& arguments) {
 
 int main(int count, char** arguments) {
   std::signal(SIGPIPE, SIG_IGN);  // a reader that has gone is an error to handle, not our end
+  allow_many_connections();
   const ExitCode code = start({arguments + 1, arguments + count});
 
   // Some threads run to the very end and still use what static destructors would take away.
