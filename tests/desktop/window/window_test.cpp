@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+#include <gtk/gtk.h>
+
+#include <fstream>
+#include <thread>
+
+#include "async/process.hpp"
+#include "desktop/desktop.hpp"
+
+// The real window, on a screen nobody else sees. The person types with xdotool and uses the tray's menu.
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::IsSupersetOf;
+
+class NoTokens final : public SignerBackend {
+ public:
+  using Signature = Result<TokenSignature>;
+  using Signatures = Result<std::vector<TokenSignature>>;
+  static auto refuse() { return failure("token_not_found", "there is none"); }
+  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
+    co_return std::vector<TokenCertificateEntry>();
+  }
+  Task<Signature> sign_sha256_digest(std::string, Sha256, SecretText) override { co_return refuse(); }
+  Task<Signatures> sign_sha256_digests(std::string, std::vector<Sha256>, SecretText) override {
+    co_return refuse();
+  }
+  Task<Signature> sign_sha1_digest(std::string, Sha1, SecretText) override { co_return refuse(); }
+  Task<Signatures> sign_sha1_digests(std::string, std::vector<Sha1>, SecretText) override {
+    co_return refuse();
+  }
+  Task<Result<>> verify_pin(std::string, SecretText) override { co_return refuse(); }
+};
+
+bool wait_until(const std::function<bool()>& condition) {
+  for (int i = 0; i < 200; ++i) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(50ms);
+  }
+  return false;
+}
+
+CommandOutcome shell(const std::string& script) {
+  return run_command({.arguments = {"sh", "-c", script}, .time_limit = 20s}).value();
+}
+
+bool window_is_visible() {
+  return shell("xdotool search --onlyvisible --class test-window").succeeded();
+}
+
+// The tray's menu as the desktop's panel reads it.
+class TrayMenu {
+ public:
+  struct Entry {
+    std::int32_t id = 0;
+    bool enabled = true;
+  };
+
+  TrayMenu() : bus_(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)) {}
+  ~TrayMenu() { g_object_unref(bus_); }
+
+  std::map<std::string, Entry> entries() const {
+    const char* no_properties[] = {nullptr};
+    GVariant* layout = call("GetLayout", g_variant_new("(ii^as)", 0, -1, no_properties));
+    std::map<std::string, Entry> found;
+    if (!layout) return found;
+    GVariantIter* children = nullptr;
+    g_variant_get(layout, "(u(ia{sv}av))", nullptr, nullptr, nullptr, &children);
+    for (GVariant* child = nullptr; g_variant_iter_next(children, "v", &child); g_variant_unref(child)) {
+      Entry entry;
+      GVariant* properties = g_variant_get_child_value(child, 1);
+      const char* label = "";
+      gboolean enabled = true;
+      g_variant_get_child(child, 0, "i", &entry.id);
+      g_variant_lookup(properties, "label", "&s", &label);
+      g_variant_lookup(properties, "enabled", "b", &enabled);
+      entry.enabled = enabled;
+      found[label] = entry;
+      g_variant_unref(properties);
+    }
+    g_variant_iter_free(children);
+    g_variant_unref(layout);
+    return found;
+  }
+  void choose(const std::string& label) const {
+    if (GVariant* done = call(
+            "Event", g_variant_new("(isvu)", entries().at(label).id, "clicked", g_variant_new_int32(0), 0U)))
+      g_variant_unref(done);
+  }
+
+ private:
+  GVariant* call(const char* method, GVariant* arguments) const {
+    return g_dbus_connection_call_sync(
+        bus_, g_dbus_connection_get_unique_name(bus_), "/org/ayatana/NotificationItem/vezuz_izev/Menu",
+        "com.canonical.dbusmenu", method, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
+  }
+  GDBusConnection* bus_;
+};
+
+// Digits that the test looks for must not be found in its own question: they are handed over each one higher.
+bool starts_with_coded(std::span<const char> memory, std::string_view coded, std::size_t character_size) {
+  if (memory.size() < coded.size() * character_size) return false;
+  for (std::size_t i = 0; i < coded.size(); ++i)
+    if (memory[i * character_size] != coded[i] - 1) return false;
+  return true;
+}
+
+// Whether the digits stand anywhere in what this process can write, in characters of one, two or four bytes.
+bool memory_holds(std::string_view coded) {
+  std::ifstream maps("/proc/self/maps");
+  std::ifstream memory("/proc/self/mem", std::ios::binary);
+  std::vector<char> copy;
+  for (std::string line; std::getline(maps, line);) {
+    std::size_t start = 0, end = 0;
+    char access[5];
+    if (std::sscanf(line.c_str(), "%zx-%zx %4s", &start, &end, access) != 3 || access[1] != 'w') continue;
+    copy.resize(end - start);
+    memory.clear();
+    memory.seekg(static_cast<std::streamoff>(start))
+        .read(copy.data(), static_cast<std::streamsize>(copy.size()));
+    const std::span<const char> region(copy.data(), static_cast<std::size_t>(memory.gcount()));
+    for (auto at = region.begin(); (at = std::find(at, region.end(), coded[0] - 1)) != region.end(); ++at)
+      for (const std::size_t character_size : {1, 2, 4})
+        if (starts_with_coded({at, region.end()}, coded, character_size)) return true;
+  }
+  return false;
+}
+
+class Window : public testing::Test {
+ protected:
+  Window() {
+    service_->store = SignerStore::open(":memory:").value();
+    service_->backend = std::make_shared<NoTokens>();
+  }
+
+  // Runs the window here while the person acts elsewhere, and ends it from the tray.
+  void run(const std::function<void()>& person) {
+    std::jthread thread([&] {
+      EXPECT_TRUE(wait_until(window_is_visible));
+      shell("xdotool search --onlyvisible --class test-window windowfocus --sync");
+      person();
+      TrayMenu().choose("Thoát");
+    });
+    const auto ended = run_native_ui({.commands = commands_,
+                                      .service = service_,
+                                      .icon = load_application_icon().value(),
+                                      .viri_driver_enabled = false});
+    EXPECT_TRUE(ended) << ended.error().message;
+  }
+
+  auto ask(ConfirmationRequest request) {
+    return UiHandle(commands_).request_confirmation(std::move(request));
+  }
+  static std::optional<ConfirmationAnswer> answer_of(OneShot<ConfirmationAnswer>::Receiver& receiver) {
+    EXPECT_TRUE(wait_until([&] { return receiver.settled().fired(); }));
+    return receiver.take();
+  }
+
+  std::shared_ptr<UiCommandQueue> commands_ = std::make_shared<UiCommandQueue>();
+  std::shared_ptr<SigningService> service_ = std::make_shared<SigningService>();
+};
+
+TEST_F(Window, hides_and_comes_back_from_the_tray) {
+  run([] {
+    const TrayMenu menu;
+    EXPECT_TRUE(wait_until([&] { return menu.entries().contains("Trạng thái: Chưa cắm token"); }));
+    EXPECT_FALSE(menu.entries().at("Hiện cửa sổ").enabled);
+    menu.choose("Ẩn cửa sổ");
+    EXPECT_TRUE(wait_until([] { return !window_is_visible(); }));
+    EXPECT_FALSE(menu.entries().at("Ẩn cửa sổ").enabled);
+    menu.choose("Hiện cửa sổ");
+    EXPECT_TRUE(wait_until(window_is_visible));
+  });
+  EXPECT_FALSE(commands_->send(ShowWindow{})) << "somebody would wait for ever";
+}
+
+TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
+  const char* const type_pin = "xdotool type --delay 20 $(printf '%s%s' 739105 284617)";
+  const std::string_view coded_pin = "84:216395728";
+  const std::vector<ConfirmationChoice> certificates = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}};
+  run([&] {
+    auto left = std::make_optional(ask({.pin_required = true}));
+    auto next = ask({.choices = certificates, .pin_required = true});
+    std::this_thread::sleep_for(300ms);
+    shell(type_pin);
+    EXPECT_TRUE(memory_holds(coded_pin)) << "the search finds nothing at all";
+    left.reset();  // the page has gone while the person types
+    commands_->wake();
+    std::this_thread::sleep_for(50ms);
+    shell("xdotool key 5 5 5 5 Return");
+    std::this_thread::sleep_for(600ms);
+    shell(std::string("xdotool key Down; ") + type_pin + "; xdotool key Return");
+    {
+      const auto answer = answer_of(next);
+      ASSERT_TRUE(answer && answer->approved);
+      EXPECT_EQ(answer->selected_id, "b");
+      EXPECT_EQ(answer->pin.value().size(), coded_pin.size());
+    }
+    auto refused = ask({.pin_required = true});
+    std::this_thread::sleep_for(300ms);
+    shell(std::string(type_pin) + "; xdotool key Escape");
+    EXPECT_FALSE(answer_of(refused).value().approved);
+    EXPECT_FALSE(memory_holds(coded_pin));
+  });
+}
+
+}  // namespace
+}  // namespace vezuz_izev
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  gtk_init(&argc, &argv);
+  g_main_context_acquire(nullptr);
+  return RUN_ALL_TESTS();
+}
