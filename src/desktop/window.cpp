@@ -228,6 +228,14 @@ bool wait_for_event(SDL_Event& event, Instant frame_due) {
   }
 }
 
+// ImGui goes from button to button with the arrows and presses with the space bar; people try other keys as
+// well.
+void translate_key(SDL_Keysym& key) {
+  if (key.scancode == SDL_SCANCODE_RETURN || key.scancode == SDL_SCANCODE_KP_ENTER)
+    key.scancode = SDL_SCANCODE_SPACE;
+  if (key.scancode == SDL_SCANCODE_TAB) key.scancode = SDL_SCANCODE_DOWN;
+}
+
 // True when a frame must see this event before the next one: ImGui misses a key that comes and goes between
 // two frames.
 bool take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
@@ -241,9 +249,8 @@ bool take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
   }
-  // ImGui presses buttons with the space bar only; people try Enter as well.
   const bool key = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
-  if (key && event.key.keysym.sym == SDLK_RETURN) event.key.keysym.scancode = SDL_SCANCODE_SPACE;
+  if (key && !ImGui::GetIO().WantTextInput) translate_key(event.key.keysym);
   ImGui_ImplSDL2_ProcessEvent(&event);
   return key;
 }
