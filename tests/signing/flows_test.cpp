@@ -219,24 +219,22 @@ class EveryFlow : public ::testing::TestWithParam<std::tuple<Flow, Story>> {
 TEST_P(EveryFlow, leaves_a_closed_request_behind) {
   const auto& [flow, story] = GetParam();
   World world;
+  std::promise<void> signing, abandoned;
   Runtime runtime;
   story.arrange(world);
-  std::promise<void> signing, cancelled;
   if (story.abandon == Abandon::while_signing)
     world.setup.backend->when_signing = [&] {
       signing.set_value();
-      cancelled.get_future().wait();
+      abandoned.get_future().wait();
     };
 
   std::optional<Result<std::string>> outcome;
   auto task = runtime.spawn(run_and_keep(flow, world.call, outcome));
   if (story.abandon == Abandon::while_asking) world.setup.user->wait_for_dialogs(1);
   if (story.abandon == Abandon::while_signing) signing.get_future().wait();
-  if (story.abandon != Abandon::never) {
-    task.cancel();
-    cancelled.set_value();
-  }
+  if (story.abandon != Abandon::never) task.cancel();
   runtime.run(task.finished().wait());
+  abandoned.set_value();
 
   ASSERT_EQ(outcome.has_value(), story.abandon == Abandon::never);
   EXPECT_EQ(!outcome || *outcome ? "" : outcome->error().code, story.error);

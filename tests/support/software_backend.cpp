@@ -118,18 +118,20 @@ Result<SoftwareBackend::Token> SoftwareBackend::open(const std::string& token_id
 
 Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string token_id, DigestKind kind,
                                                                 std::vector<Bytes> digests, SecretText pin) {
-  if (when_signing) when_signing();
-  if (signing_failure) co_return std::unexpected(*signing_failure);
-  const auto token = open(token_id, pin);
-  if (!token) co_return std::unexpected(token.error());
-  auto make_signatures = [identity = token->identity, kind, digests = std::move(digests)] {
+  // As with real drivers, the token goes on to the end even when nobody waits any more.
+  auto work = [this, token_id = std::move(token_id), kind, digests = std::move(digests),
+               pin = std::move(pin)]() -> Result<std::vector<TokenSignature>> {
+    if (when_signing) when_signing();
+    if (signing_failure) return std::unexpected(*signing_failure);
+    const auto token = open(token_id, pin);
+    if (!token) return std::unexpected(token.error());
     std::vector<TokenSignature> signatures;
     signatures.reserve(digests.size());
-    for (const Bytes& digest : digests) signatures.push_back(make_signature(identity, kind, digest));
-    return Result<std::vector<TokenSignature>>(std::move(signatures));
+    for (const Bytes& digest : digests) signatures.push_back(make_signature(token->identity, kind, digest));
+    return signatures;
   };
-  auto signatures = co_await run_blocking(std::move(make_signatures));
-  if (tamper) tamper(*signatures);
+  auto signatures = co_await run_blocking(std::move(work));
+  if (signatures && tamper) tamper(*signatures);
   co_return signatures;
 }
 
