@@ -125,6 +125,8 @@ Result<ApiMessage> parse_api_message(std::string_view text) {
 }
 
 std::string request_id_of(std::string_view text) {
+  // The largest frame would take seconds and most of a gigabyte to read, only to be refused.
+  if (text.size() > TEXT_LIMIT) return "unknown";
   const auto message = parse_json(text);
   const Json* request_id = message ? message->find("requestId") : nullptr;
   return request_id && request_id->text() ? *request_id->text() : "unknown";

@@ -46,11 +46,11 @@ struct GetRequest {
 
 using ApiMessage = std::variant<Hello, ListTokens, SignDigest, SignPdf, GetRequest>;
 
-// Gives the first check that fails, in the order in which pages rely on.
+// An error names the first check that fails; pages rely on the order.
 Result<ApiMessage> parse_api_message(std::string_view text);
 
-// The identifier under which a frame can be answered that is not read as a request; "unknown" where it has
-// none.
+// The identifier under which to answer a frame that is not read as a request; "unknown" where it has none, or
+// is longer than a request may be.
 std::string request_id_of(std::string_view text);
 
 }  // namespace vezuz_izev::api

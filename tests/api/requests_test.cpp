@@ -60,6 +60,14 @@ TEST(ApiRequests, count_characters_and_not_bytes) {
   EXPECT_FALSE(sign_pdf(repeated("a", 256)));
 }
 
+TEST(ApiRequests, are_known_by_their_identifier_when_there_is_no_time_for_them) {
+  const std::string largest = R"({"requestId":"a"})" + std::string(TEXT_LIMIT - 17, ' ');
+  EXPECT_EQ(request_id_of(largest), "a");
+  for (const std::string& text : {largest + ' ', std::string("{"), std::string(R"(["requestId"])"),
+                                  std::string(R"({"requestId":1})"), std::string("{}")})
+    EXPECT_EQ(request_id_of(text), "unknown") << text;
+}
+
 TEST(ApiRequests, keep_a_missing_and_an_empty_preferred_token_apart) {
   const auto preferred = [](std::string_view token) {
     const auto message = parse_api_message(
