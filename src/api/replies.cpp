@@ -3,15 +3,6 @@
 #include "api/requests.hpp"
 
 namespace vezuz_izev::api {
-namespace {
-
-JsonObject certificate_record(const CertificateIdentity& certificate) {
-  return {{"subject", certificate.subject},
-          {"serial", certificate.serial},
-          {"sha256Fingerprint", certificate.sha256_fingerprint}};
-}
-
-}  // namespace
 
 std::string success_reply(std::string_view request_id, JsonObject data) {
   return write_sorted_json(
@@ -47,25 +38,6 @@ JsonObject token_record(const TokenCertificateEntry& entry, bool website_authori
           {"activeFrom", entry.active_from},
           {"activeUntil", entry.active_until},
           {"websiteAuthorized", website_authorized}};
-}
-
-JsonObject signature_record(const SignedDigest& signature) {
-  return {{"signingRequestId", signature.signing_request_id},
-          {"signatureBase64", signature.signature_base64},
-          {"certificate", certificate_record(signature.certificate)},
-          {"algorithm", signature.algorithm}};
-}
-
-JsonObject signed_pdf_record(const PdfSigningResult& result) {
-  return {{"phase", "signed_pdf"},
-          {"signingRequestId", result.signing_request_id},
-          {"fileName", result.file_name},
-          {"byteLength", result.pdf.size()},
-          {"companyName", result.company_name},
-          {"pageNumber", result.page_number},
-          {"fieldName", result.field_name},
-          {"certificate", certificate_record(result.certificate)},
-          {"algorithm", result.algorithm}};
 }
 
 JsonObject request_record(const SigningRequestRecord& request) {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "drivers/records.hpp"
 #include "foundation/json.hpp"
-#include "signing/results.hpp"
 #include "signing/store.hpp"
 
 // What pages receive. The members of every object stand in ascending byte order, and an absent value is null.
@@ -12,8 +12,6 @@ std::string error_reply(std::string_view request_id, const ServiceError& error);
 
 JsonObject greeting(std::string_view origin);
 JsonObject token_record(const TokenCertificateEntry& entry, bool website_authorized);
-JsonObject signature_record(const SignedDigest& signature);
-JsonObject signed_pdf_record(const PdfSigningResult& result);
 JsonObject request_record(const SigningRequestRecord& request);
 
 }  // namespace vezuz_izev::api

@@ -83,11 +83,7 @@ Task<Step<std::string>> pair_website(Session& session, const std::string& reques
 
 Result<bool> website_may_use(SigningService& service, const std::string& origin,
                              const TokenCertificateEntry& entry) {
-  if (entry.remote) {
-    if (!service.remote_tokens) return false;
-    const auto granted = remote_tokens_for_origin(*service.remote_tokens, origin, 1);
-    return std::ranges::find(granted, entry.token_id, &TokenCertificateEntry::token_id) != granted.end();
-  }
+  if (entry.remote) return shared_token_is_granted(service, origin, 1, entry.token_id);
   auto allowed = service.store->token_is_allowed_for_website(origin, entry.token_id);
   if (!allowed) return std::unexpected(store_error_to_service_error(allowed.error()));
   return *allowed;
@@ -145,7 +141,7 @@ Task<Next> handle(Session& session, SignDigest message) {
   auto signing = sign_digest(std::move(request));
   const auto signature = co_await while_page_waits(session, message.request_id, *cancel, std::move(signing));
   if (!signature) co_return signature.error();
-  co_return co_await succeed(session, message.request_id, signature_record(*signature));
+  co_return co_await succeed(session, message.request_id, signed_digest_record(*signature));
 }
 
 Task<Step<std::string>> receive_upload(Session& session, const SignPdf& message) {
@@ -188,8 +184,9 @@ Task<Next> handle(Session& session, SignPdf message) {
   const auto result = co_await while_page_waits(session, message.request_id, *cancel, std::move(signing));
   if (!result) co_return result.error();
 
-  if (co_await succeed(session, message.request_id, signed_pdf_record(*result)) == Next::end)
-    co_return Next::end;
+  JsonObject record = signed_pdf_record(*result);
+  record.add("phase", "signed_pdf");
+  if (co_await succeed(session, message.request_id, std::move(record)) == Next::end) co_return Next::end;
   WebSocketMessage document{std::string(as_text(result->pdf)), false};
   const auto sent = co_await session.socket.send(std::move(document));
   co_return sent ? Next::request : Next::end;

@@ -31,7 +31,12 @@ struct PdfSigningResult {
   std::string algorithm;
 };
 
+// Members in the order in which the store keeps them.
 JsonObject certificate_identity_json(const CertificateIdentity& certificate);
+JsonObject signed_digest_record(const SignedDigest& result);
+JsonObject signed_pdf_record(const PdfSigningResult& result);
+
+// What the store keeps.
 std::string signed_digest_json(const SignedDigest& result);
 std::string write_batch_signature_result(const BatchSignatureResult& result);
 std::string write_pdf_signing_result(const PdfSigningResult& result);

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <ranges>
 
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
@@ -60,22 +59,23 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
 }
 
 void sort_token_entries(std::vector<TokenCertificateEntry>& entries) {
-  std::multimap<std::tuple<bool, std::string, std::string>, TokenCertificateEntry> sorted;
-  for (TokenCertificateEntry& entry : entries) {
-    std::tuple place(entry.remote, lower_case(entry.display_name), entry.token_id);
-    sorted.emplace(std::move(place), std::move(entry));
-  }
-  std::ranges::move(sorted | std::views::values, entries.begin());
+  std::ranges::stable_sort(entries, {}, [](const TokenCertificateEntry& entry) {
+    return std::tuple(entry.remote, lower_case(entry.display_name), std::string_view(entry.token_id));
+  });
+}
+
+bool shared_token_is_granted(SigningService& service, std::string_view origin, std::uint32_t signature_count,
+                             std::string_view token_id) {
+  if (!service.remote_tokens) return false;
+  const auto granted = remote_tokens_for_origin(*service.remote_tokens, origin, signature_count);
+  return std::ranges::find(granted, token_id, &TokenCertificateEntry::token_id) != granted.end();
 }
 
 bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
                        const TokenCertificateEntry& entry) {
   if (entry.status != "ready") return false;
   if (entry.quota_remaining && *entry.quota_remaining < signature_count) return false;
-  if (!entry.remote) return true;
-  if (!service.remote_tokens) return false;
-  const auto granted = remote_tokens_for_origin(*service.remote_tokens, origin, signature_count);
-  return std::ranges::find(granted, entry.token_id, &TokenCertificateEntry::token_id) != granted.end();
+  return !entry.remote || shared_token_is_granted(service, origin, signature_count, entry.token_id);
 }
 
 std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now) {

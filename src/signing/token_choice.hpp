@@ -16,6 +16,10 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
 
 void sort_token_entries(std::vector<TokenCertificateEntry>& entries);
 
+// Whether its holder lets the origin make that many signatures with it now.
+bool shared_token_is_granted(SigningService& service, std::string_view origin, std::uint32_t signature_count,
+                             std::string_view token_id);
+
 // Ready, with quota for that many signatures; a shared token must also be granted to the origin.
 bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
                        const TokenCertificateEntry& entry);
