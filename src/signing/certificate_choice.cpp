@@ -53,6 +53,24 @@ ServiceError serial_not_found_error(const std::vector<TokenCertificateEntry>& co
                                    requested_serial, fmt::join(certificates, "; ")));
 }
 
+Task<Result<TokenCertificateEntry>> ask_for_certificate(ConfirmationRequest question,
+                                                        std::vector<TokenCertificateEntry> candidates,
+                                                        SigningService& service,
+                                                        CancellationSignal& cancellation) {
+  question.id = new_uuid();
+  question.choices = token_choice_items(candidates, service.clock());
+  auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
+  if (!answer) co_return std::unexpected(std::move(answer.error()));
+  if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+  if (!answer->approved)
+    co_return failure("certificate_selection_rejected", "local operator rejected certificate selection");
+  if (!answer->selected_id)
+    co_return failure("certificate_selection_required", "a USB token certificate must be selected");
+  auto chosen = find_certificate_entry(std::move(candidates), *answer->selected_id);
+  if (!chosen) co_return failure("token_not_found", "selected USB token certificate is no longer available");
+  co_return std::move(*chosen);
+}
+
 }  // namespace
 
 std::vector<TokenCertificateEntry> certificates_with_serial(const std::vector<TokenCertificateEntry>& entries,
@@ -104,28 +122,14 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
     if (!serial_missing) *candidates = std::move(matching);
   }
 
-  std::optional<TokenCertificateEntry> chosen;
-  if (candidates->size() == 1 && !serial_missing) {
-    chosen = std::move(candidates->front());
-  } else {
+  Result<TokenCertificateEntry> chosen = candidates->front();
+  if (candidates->size() > 1 || serial_missing) {
     const std::string_view content = serial_missing ? rules.content_without_serial : rules.content;
-    ConfirmationRequest question{.id = new_uuid(),
-                                 .title = std::string(rules.title),
-                                 .choices = token_choice_items(*candidates, service.clock()),
-                                 .website = *canonical,
-                                 .content = std::string(content)};
-    auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
-    if (!answer) co_return std::unexpected(std::move(answer.error()));
-    if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
-    if (!answer->approved)
-      co_return failure("certificate_selection_rejected", "local operator rejected certificate selection");
-    if (!answer->selected_id)
-      co_return failure("certificate_selection_required", "a USB token certificate must be selected");
-    chosen = find_certificate_entry(std::move(*candidates), *answer->selected_id);
-    if (!chosen)
-      co_return failure("token_not_found", "selected USB token certificate is no longer available");
+    ConfirmationRequest question{
+        .title = std::string(rules.title), .website = *canonical, .content = std::string(content)};
+    chosen = co_await ask_for_certificate(std::move(question), std::move(*candidates), service, cancellation);
   }
-
+  if (!chosen) co_return std::unexpected(std::move(chosen.error()));
   if (chosen->certificate_der.empty())
     co_return failure("certificate_unavailable", "USB token backend did not return the public certificate");
   co_return selected_certificate(*chosen);

@@ -24,8 +24,9 @@ struct CertificateChoiceRules {
   std::string_view title;
   std::string_view content;
   std::string_view content_without_serial;  // for SerialRule::preferred, when no certificate has it
-  Result<> (*check_origin)(std::string_view origin) =
-      nullptr;  // takes the canonical origin; absent: any website
+
+  // Which websites may ask, by their canonical origin; absent: all.
+  Result<> (*check_origin)(std::string_view origin) = nullptr;
   SerialRule serial_rule = SerialRule::required;
   bool shared_tokens = true;  // tokens of paired machines may be chosen
 };

@@ -19,10 +19,6 @@ ServiceError reject(const SigningCall& call, StoredRequest& request) {
   return service_error("signing_rejected", std::string(call.texts.rejection));
 }
 
-bool has_pin(const ConfirmationAnswer& answer) {
-  return answer.approved && answer.pin && !answer.pin->empty();
-}
-
 }  // namespace
 
 void StageTimer::end(std::string_view outcome) const {
@@ -106,13 +102,13 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
       .kind = kind};
   const StageTimer stage(call.report_stage, "wait_for_pin_confirmation");
   auto answer = co_await await_local_confirmation(std::move(question), *call.service, *call.cancellation);
-  stage.end(!answer ? "error" : has_pin(*answer) ? "approved" : "rejected");
+  const auto timestamp = answer ? answer->timestamp : std::nullopt;
+  auto pin = answer ? take_confirmation_pin(std::move(*answer)) : std::nullopt;
+  stage.end(!answer ? "error" : pin ? "approved" : "rejected");
   if (!answer) co_return fail_request(request.guard, std::move(answer.error()));
 
   if (auto connected = check_connected(call, request); !connected)
     co_return std::unexpected(std::move(connected.error()));
-  const auto timestamp = answer->timestamp;
-  auto pin = take_confirmation_pin(std::move(*answer));
   if (!pin) co_return std::unexpected(reject(call, request));
 
   auto granted = call.service->store->grant_token_to_website(
