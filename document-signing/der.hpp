@@ -22,8 +22,7 @@ Bytes integer(std::uint64_t number);
 Bytes unsigned_integer(ByteView big_endian);
 Bytes octet_string(ByteView content);
 Bytes null();
-Bytes object_identifier(
-    std::string_view dotted);  // "1.2.840.113549"; a constant of the program, so a bad one throws
+Bytes object_identifier(std::string_view dotted);  // "1.2.840.113549"; a bad one is a bug and throws
 
 // UTCTime from 1950 to 2049, GeneralizedTime outside; whole seconds.
 Bytes time(UtcTime time);

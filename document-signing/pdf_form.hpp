@@ -8,9 +8,8 @@ namespace vezuz_izev {
 
 // What a document's form says about signatures.
 struct PdfForm {
-  std::set<std::string> names;  // of the outermost fields
-  std::optional<std::uint32_t>
-      empty_signature_field;  // the one of the wanted name, where the document brings it
+  std::set<std::string> names;                         // of the outermost fields
+  std::optional<std::uint32_t> empty_signature_field;  // the unsigned one of the wanted name
   bool has_signature = false;
   bool forbids_changes = false;  // by a certification or by a signed field's lock
 

@@ -11,9 +11,8 @@
 // its own size.
 namespace vezuz_izev {
 
-// Moves `rest` behind the next value and answers its text; empty at the end or where the text is no value. A
-// reference
-// ("12 0 R") is one value.
+// Moves `rest` behind the next value and answers its text; empty at the end or where the text is no value.
+// A reference ("12 0 R") is one value.
 std::string_view take_pdf_value(std::string_view& rest);
 
 // The same for one token: a bracket, a string, a name, a number or a word.

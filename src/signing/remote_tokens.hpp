@@ -47,8 +47,7 @@ struct RemoteTokenEntry {
 
 struct RemoteTokenRegistry {
   std::shared_mutex mutex;
-  std::map<std::string, RemoteTokenEntry>
-      entries;  // by the identifier under which this machine lists the token
+  std::map<std::string, RemoteTokenEntry> entries;  // by the name under which this machine lists the token
   WallClock clock = system_time;
 };
 
