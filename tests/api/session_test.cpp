@@ -106,6 +106,29 @@ TEST_F(MainApi, sends_pages_without_a_web_origin_away) {
   }
 }
 
+TEST_F(MainApi, greets_a_page_and_outlasts_what_it_cannot_read) {
+  Page page(runtime, server.port(), {{"Origin", "https://Portal.vn:443"}});
+  const std::string greeting =
+      R"({"data":{"origin":"https://portal.vn","protocol":1},"ok":true,"requestId":"session","type":"response"})";
+  EXPECT_EQ(page.next(), greeting);
+
+  std::string hello = R"({"type":"hello","requestId":"session","protocol":1})";
+  hello.resize(16385, ' ');
+  const auto refusal = [&] {
+    const Json reply = page.reply();
+    return text_at(reply, {"requestId"}) + ": " + error_of(reply);
+  };
+  page.send(hello);
+  EXPECT_EQ(refusal(), "unknown: request_too_large");
+  page.send(R"({"type":"hello","requestId":"a"})");
+  EXPECT_EQ(refusal(), "unknown: unsupported_protocol");
+  page.send_binary("x");
+  EXPECT_EQ(refusal(), "unknown: unexpected_binary");
+  hello.pop_back();
+  page.send(hello);
+  EXPECT_EQ(page.next(), greeting);
+}
+
 TEST_F(MainApi, lists_tokens_once_the_website_is_paired) {
   setup.backend->plug_in(testing::make_identity({.common_name = "An"}, 1), "2");
   Page page = connected_page();
