@@ -70,6 +70,8 @@ inline constexpr Shade TOKEN_GREEN{{105, 220, 155}, {25, 145, 78}};
 inline constexpr Shade LINE_ICON{{130, 210, 245}, {30, 135, 85}};
 inline constexpr Shade HISTORY_CARD{{20, 30, 45, 130}, {248, 249, 251, 190}};
 
+inline constexpr Shade EMPTY_ICON{{74, 112, 156}, {158, 186, 220}};
+
 // Settings menu
 inline constexpr Shade MENU_TICKED{{42, 90, 145, 190}, {142, 210, 244}};
 inline constexpr Shade MENU_ICON{{232, 242, 252}, {55, 75, 95}};

@@ -20,10 +20,17 @@ constexpr TextStyle HEADER{.face = Face::bold, .colour = palette::STRONG, .row_h
 
 enum Control { scroll_area, cancel_button, technical_details };
 
-void empty_state(std::string_view what, std::string_view next_step) {
-  space(4);
-  text(what, {.size = 17, .colour = palette::STRONG});
-  text(next_step, {.colour = palette::SLATE});
+// In the middle of the empty tab, a little above its centre.
+void empty_state(Icon icon, std::string_view what, std::string_view next_step) {
+  const ImVec2 room = ImGui::GetContentRegionAvail();
+  const ImVec2 corner = ImGui::GetCursorScreenPos();
+  const float size = pt(72);
+  const float top = std::floor(std::max(room.y - size - pt(90), 0.0F) * 0.4F);
+  draw_icon(*ImGui::GetWindowDrawList(), icon, {corner.x + room.x / 2, corner.y + top + size / 2}, size,
+            ink(palette::EMPTY_ICON));
+  ImGui::SetCursorScreenPos({corner.x, corner.y + top + size + pt(14)});
+  centred_text(what, {.size = 17, .face = Face::bold, .colour = palette::STRONG});
+  if (!next_step.empty()) centred_text(next_step, {.colour = palette::SLATE});
 }
 
 // Cards beside each other where there is room, else one below the other.
@@ -112,7 +119,8 @@ void token_tab(const TokenMonitorStatus& monitor, const std::vector<TokenCertifi
          {.colour = palette::MONITOR_WARNING});
   }
   if (tokens.empty()) {
-    empty_state("Chưa có token khả dụng", "Hãy cắm USB Token vào máy. Chứng thư sẽ tự hiện ở đây.");
+    empty_state(Icon::usb_token, "Chưa có token khả dụng",
+                "Hãy cắm USB Token vào máy. Chứng thư sẽ tự hiện ở đây.");
     return;
   }
   const Scroll scroll(scroll_area);
@@ -124,14 +132,13 @@ void token_tab(const TokenMonitorStatus& monitor, const std::vector<TokenCertifi
 
 void shared_tab() {
   text("Các máy đang được chia sẻ token", HEADING);
-  space(4);
-  text("Chưa có kết nối chia sẻ nào đang hoạt động", {.size = 17, .colour = palette::STRONG});
+  empty_state(Icon::network, "Chưa có kết nối chia sẻ nào đang hoạt động", {});
 }
 
 std::optional<std::string> history_tab(const std::vector<HistoryCard>& history) {
   text("Lịch sử ký", HEADING);
   if (history.empty()) {
-    empty_state("Chưa có yêu cầu ký nào",
+    empty_state(Icon::clock, "Chưa có yêu cầu ký nào",
                 "Khi một trang web hoặc ứng dụng xin chữ ký, yêu cầu sẽ hiện ở đây.");
     return {};
   }

@@ -184,7 +184,11 @@ class NativeWindow final : public DesktopShell {
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
     io.DisplayFramebufferScale = {1, 1};
-    if (ImGui::IsMousePosValid()) io.MousePos = {io.MousePos.x * density, io.MousePos.y * density};
+    // ImGui asks for the pointer's place on the screen, which some X servers don't keep up to date.
+    int x = 0, y = 0;
+    SDL_GetMouseState(&x, &y);
+    if (SDL_GetMouseFocus() == window_)
+      io.MousePos = {static_cast<float>(x) * density, static_cast<float>(y) * density};
     ImGui::NewFrame();
   }
 
