@@ -1,6 +1,6 @@
 #include "document-signing/cms.hpp"
 
-#include "document-signing/der.hpp"
+#include "foundation/der.hpp"
 
 namespace vezuz_izev {
 namespace {

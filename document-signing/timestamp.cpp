@@ -12,8 +12,8 @@
 #include <memory>
 #include <optional>
 
-#include "document-signing/der.hpp"
 #include "foundation/crypto.hpp"
+#include "foundation/der.hpp"
 #include "foundation/text.hpp"
 #include "foundation/url.hpp"
 

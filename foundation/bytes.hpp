@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
@@ -21,6 +22,19 @@ inline std::string_view as_text(ByteView bytes) {
 
 inline Bytes copy_bytes(ByteView bytes) {
   return {bytes.begin(), bytes.end()};
+}
+
+inline void append_bytes(Bytes& target, ByteView bytes) {
+  target.insert(target.end(), bytes.begin(), bytes.end());
+}
+
+inline Bytes joined(std::initializer_list<ByteView> parts) {
+  Bytes whole;
+  std::size_t size = 0;
+  for (const ByteView part : parts) size += part.size();
+  whole.reserve(size);
+  for (const ByteView part : parts) append_bytes(whole, part);
+  return whole;
 }
 
 }  // namespace vezuz_izev

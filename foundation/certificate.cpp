@@ -1,56 +1,45 @@
 #include "foundation/certificate.hpp"
 
+#include <openssl/asn1.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
 #include "foundation/crypto.hpp"
+#include "foundation/der.hpp"
 #include "foundation/encoding.hpp"
 
 namespace vezuz_izev {
+
+struct Certificate::Contents {
+  Bytes der;
+  ByteView serial, issuer, not_before, not_after, subject, public_key;  // whole values in `der`
+  DistinguishedName issuer_name, subject_name;
+  std::shared_ptr<EVP_PKEY> key;  // none when OpenSSL does not know its kind
+
+  bool read_fields();
+};
+
 namespace {
 
-std::string utf8_value(const ASN1_STRING* value) {
-  unsigned char* text = nullptr;
-  const int length = ASN1_STRING_to_UTF8(&text, value);
-  if (length < 0)
-    return hex_lower({ASN1_STRING_get0_data(value), static_cast<std::size_t>(ASN1_STRING_length(value))});
-  std::string result(reinterpret_cast<char*>(text), static_cast<std::size_t>(length));
-  OPENSSL_free(text);
-  return result;
+// Takes a whole value that must have this tag.
+bool take(ByteView& bytes, std::uint8_t tag, ByteView& value) {
+  const auto taken = der::take(bytes);
+  if (taken) value = taken->whole;
+  return taken && taken->tag == tag;
 }
 
-std::string attribute_name(const ASN1_OBJECT* type) {
-  const int known = OBJ_obj2nid(type);
-  if (known != NID_undef) return OBJ_nid2sn(known);
-  char dotted[128];
-  OBJ_obj2txt(dotted, sizeof dotted, type, 1);
-  return std::string("OID(") + dotted + ")";
+bool take_time(ByteView& bytes, ByteView& value) {
+  const bool is_short = !bytes.empty() && bytes[0] == der::UTC_TIME;
+  return take(bytes, is_short ? der::UTC_TIME : der::GENERALIZED_TIME, value);
 }
 
-std::string name_text(const X509_NAME* name) {
-  std::string text;
-  int previous_set = -1;
-  for (int i = 0; i < X509_NAME_entry_count(name); ++i) {
-    const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name, i);
-    const int set = X509_NAME_ENTRY_set(entry);
-    if (i > 0) text += set == previous_set ? " + " : ", ";
-    previous_set = set;
-    text +=
-        attribute_name(X509_NAME_ENTRY_get_object(entry)) + '=' + utf8_value(X509_NAME_ENTRY_get_data(entry));
-  }
-  return text;
-}
-
-std::optional<std::string> common_name(const X509_NAME* name) {
-  const int index = X509_NAME_get_index_by_NID(name, NID_commonName, -1);
-  if (index < 0) return std::nullopt;
-  return utf8_value(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, index)));
-}
-
-std::optional<UtcTime> read_time(const ASN1_TIME* time) {
+std::optional<UtcTime> read_time(ByteView der) {
+  const unsigned char* at = der.data();
+  const std::unique_ptr<ASN1_TIME, decltype(&ASN1_TIME_free)> time(
+      d2i_ASN1_TIME(nullptr, &at, static_cast<long>(der.size())), ASN1_TIME_free);
   std::tm calendar{};
-  if (time == nullptr || ASN1_TIME_to_tm(time, &calendar) != 1) return std::nullopt;
+  if (!time || ASN1_TIME_to_tm(time.get(), &calendar) != 1) return std::nullopt;
   using namespace std::chrono;
   const year_month_day date{year(calendar.tm_year + 1900), month(static_cast<unsigned>(calendar.tm_mon + 1)),
                             day(static_cast<unsigned>(calendar.tm_mday))};
@@ -58,83 +47,98 @@ std::optional<UtcTime> read_time(const ASN1_TIME* time) {
                                       seconds(calendar.tm_sec));
 }
 
-template <class T>
-Bytes encoded(const T* value, int (*encode)(const T*, unsigned char**)) {
-  const int length = encode(value, nullptr);
-  if (length <= 0) return {};
-  Bytes bytes(static_cast<std::size_t>(length));
-  unsigned char* end = bytes.data();
-  encode(value, &end);
-  return bytes;
-}
-
 }  // namespace
 
+bool Certificate::Contents::read_fields() {
+  ByteView rest = der, ignored;
+  auto certificate = der::take(rest, der::SEQUENCE);
+  auto fields = certificate ? der::take(*certificate, der::SEQUENCE) : std::nullopt;
+  const bool is_signed = fields && take(*certificate, der::SEQUENCE, ignored) &&
+                         take(*certificate, der::BIT_STRING, ignored) && certificate->empty() && rest.empty();
+  if (!is_signed) return false;
+
+  der::take(*fields, der::CONTEXT);  // the version, which the oldest do not tell
+  ByteView validity;
+  if (!take(*fields, der::INTEGER, serial) || !take(*fields, der::SEQUENCE, ignored) ||
+      !take(*fields, der::SEQUENCE, issuer) || !take(*fields, der::SEQUENCE, validity) ||
+      !take(*fields, der::SEQUENCE, subject) || !take(*fields, der::SEQUENCE, public_key))
+    return false;
+  auto times = der::take(validity, der::SEQUENCE);
+  auto issued_by = parse_name(issuer), issued_to = parse_name(subject);
+  if (!take_time(*times, not_before) || !take_time(*times, not_after) || !issued_by || !issued_to)
+    return false;
+  issuer_name = std::move(*issued_by);
+  subject_name = std::move(*issued_to);
+
+  const unsigned char* at = public_key.data();
+  key = {d2i_PUBKEY(nullptr, &at, static_cast<long>(public_key.size())), EVP_PKEY_free};
+  return true;
+}
+
 std::optional<Certificate> Certificate::parse(ByteView der) {
-  const unsigned char* end = der.data();
-  std::shared_ptr<X509> parsed(d2i_X509(nullptr, &end, static_cast<long>(der.size())), X509_free);
-  if (!parsed || end != der.data() + der.size()) return std::nullopt;
+  auto contents = std::make_shared<Contents>();
+  contents->der = copy_bytes(der);
+  if (!contents->read_fields()) return std::nullopt;
   Certificate certificate;
-  certificate.certificate_ = std::move(parsed);
-  certificate.der_ = copy_bytes(der);
+  certificate.contents_ = std::move(contents);
   return certificate;
 }
 
+const Bytes& Certificate::der() const {
+  return contents_->der;
+}
+
 std::string Certificate::subject() const {
-  return name_text(X509_get_subject_name(openssl()));
+  return name_text(contents_->subject_name);
 }
 std::string Certificate::issuer() const {
-  return name_text(X509_get_issuer_name(openssl()));
+  return name_text(contents_->issuer_name);
 }
-
 std::optional<std::string> Certificate::subject_common_name() const {
-  return common_name(X509_get_subject_name(openssl()));
+  return common_name(contents_->subject_name);
 }
-
 std::optional<std::string> Certificate::issuer_common_name() const {
-  return common_name(X509_get_issuer_name(openssl()));
+  return common_name(contents_->issuer_name);
 }
 
 std::string Certificate::serial() const {
-  const Bytes der = serial_der();  // tag, one length byte (serials are short), content
-  if (der.size() < 3 || der[1] >= 0x80) return {};
-  return hex_upper(ByteView(der).subspan(2));
+  ByteView serial = contents_->serial;
+  return hex_upper(*der::take(serial, der::INTEGER));
 }
-
 std::string Certificate::sha256_fingerprint() const {
-  return hex_upper(sha256(der_));
+  return hex_upper(sha256(contents_->der));
 }
 
 std::optional<UtcTime> Certificate::not_before() const {
-  return read_time(X509_get0_notBefore(openssl()));
+  return read_time(contents_->not_before);
 }
 std::optional<UtcTime> Certificate::not_after() const {
-  return read_time(X509_get0_notAfter(openssl()));
+  return read_time(contents_->not_after);
 }
 
-Bytes Certificate::issuer_der() const {
-  return encoded<X509_NAME>(X509_get_issuer_name(openssl()), i2d_X509_NAME);
+ByteView Certificate::subject_der() const {
+  return contents_->subject;
 }
-
-Bytes Certificate::serial_der() const {
-  return encoded<ASN1_INTEGER>(X509_get0_serialNumber(openssl()), i2d_ASN1_INTEGER);
+ByteView Certificate::issuer_der() const {
+  return contents_->issuer;
 }
-
-Bytes Certificate::public_key_der() const {
-  return encoded<X509_PUBKEY>(X509_get_X509_PUBKEY(openssl()), i2d_X509_PUBKEY);
+ByteView Certificate::serial_der() const {
+  return contents_->serial;
+}
+ByteView Certificate::public_key_der() const {
+  return contents_->public_key;
 }
 
 std::size_t Certificate::rsa_modulus_size() const {
-  EVP_PKEY* key = X509_get0_pubkey(openssl());
+  const EVP_PKEY* key = contents_->key.get();
   if (key == nullptr || EVP_PKEY_get_base_id(key) != EVP_PKEY_RSA) return 0;
   return static_cast<std::size_t>(EVP_PKEY_get_size(key));
 }
 
 bool Certificate::verifies(DigestKind kind, ByteView digest, ByteView signature) const {
-  EVP_PKEY* key = X509_get0_pubkey(openssl());
   if (rsa_modulus_size() == 0) return false;
-  const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(EVP_PKEY_CTX_new(key, nullptr),
-                                                                            EVP_PKEY_CTX_free);
+  const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
+      EVP_PKEY_CTX_new(contents_->key.get(), nullptr), EVP_PKEY_CTX_free);
   return context && EVP_PKEY_verify_init(context.get()) == 1 &&
          EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
          EVP_PKEY_CTX_set_signature_md(context.get(), kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256()) ==

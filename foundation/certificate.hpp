@@ -5,23 +5,22 @@
 #include <string>
 
 #include "foundation/bytes.hpp"
+#include "foundation/distinguished_name.hpp"
 #include "foundation/time.hpp"
-
-struct x509_st;
 
 namespace vezuz_izev {
 
 enum class DigestKind { sha1, sha256 };
 
-// An X.509 certificate read once; copies share it.
+// An X.509 certificate read once; copies share it. It is read by our own hand: OpenSSL refuses the whole
+// certificate for a VisibleString or broken UTF-8 in a name, and people's tokens hold such names.
 class Certificate {
  public:
   static std::optional<Certificate> parse(ByteView der);  // nothing may follow the certificate
 
-  const Bytes& der() const { return der_; }
+  const Bytes& der() const;
 
-  // Relative names in the certificate's order: "CN=Công ty A, O=A + OU=B"; "OID(1.2.3)=..." where no short
-  // name exists.
+  // Names in the usual style: "C=VN, O=Công ty A, CN=Công ty A, UID=MST:0101234567".
   std::string subject() const;
   std::string issuer() const;
   std::optional<std::string> subject_common_name() const;
@@ -34,10 +33,12 @@ class Certificate {
   std::optional<UtcTime> not_before() const;
   std::optional<UtcTime> not_after() const;
 
-  // Encoded as in the certificate, for structures that name the signer.
-  Bytes issuer_der() const;
-  Bytes serial_der() const;
-  Bytes public_key_der() const;  // SubjectPublicKeyInfo
+  // Whole values as they stand in the certificate, for structures that name the signer. They last as long as
+  // the certificate or a copy of it.
+  ByteView subject_der() const;
+  ByteView issuer_der() const;
+  ByteView serial_der() const;
+  ByteView public_key_der() const;  // SubjectPublicKeyInfo
 
   // The RSA modulus' length in bytes; 0 for another kind of key.
   std::size_t rsa_modulus_size() const;
@@ -45,11 +46,9 @@ class Certificate {
   // True when `signature` is this key's RSA PKCS#1 v1.5 signature of `digest`.
   bool verifies(DigestKind kind, ByteView digest, ByteView signature) const;
 
-  x509_st* openssl() const { return certificate_.get(); }
-
  private:
-  std::shared_ptr<x509_st> certificate_;
-  Bytes der_;
+  struct Contents;
+  std::shared_ptr<const Contents> contents_;
 };
 
 }  // namespace vezuz_izev

@@ -15,8 +15,10 @@
 #include "foundation/json_record.hpp"  // records from JSON values, with their faults in words
 #include "foundation/xml.hpp"          // XML events, namespaces and the canonical form
 
-#include "foundation/certificate.hpp"  // X.509 certificates
-#include "foundation/crypto.hpp"       // digests, ciphers, chance
+#include "foundation/certificate.hpp"         // X.509 certificates
+#include "foundation/crypto.hpp"              // digests, ciphers, chance
+#include "foundation/der.hpp"                 // ASN.1 values, read and written
+#include "foundation/distinguished_name.hpp"  // names in certificates, written as each dialect wants them
 
 #include "foundation/files.hpp"             // small files, replaced whole
 #include "foundation/user_directories.hpp"  // where a user's files belong

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "foundation/der.hpp"
 #include "viri-token/card_facts.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -26,13 +26,13 @@ TokenResult<CardAnswer> select(SecureChannel& channel, std::uint16_t file) {
 }
 
 std::optional<std::size_t> file_size(ByteView description) {
-  const auto outer = take_tlv(description);
+  const auto outer = der::take(description);
   if (!outer || outer->tag != FILE_DESCRIPTION) return std::nullopt;
-  ByteView rest = outer->value;
-  while (const auto element = take_tlv(rest)) {
-    if (element->tag != FILE_SIZE || element->value.empty() || element->value.size() > 4) continue;
+  ByteView rest = outer->content;
+  while (const auto element = der::take(rest)) {
+    if (element->tag != FILE_SIZE || element->content.empty() || element->content.size() > 4) continue;
     std::size_t size = 0;
-    for (const std::uint8_t byte : element->value) size = size << 8 | byte;
+    for (const std::uint8_t byte : element->content) size = size << 8 | byte;
     return size;
   }
   return std::nullopt;
@@ -65,12 +65,12 @@ TokenResult<Bytes> read_file(SecureChannel& channel, std::uint16_t file, bool (*
 
 bool holds_whole_list(ByteView bytes) {
   while (!bytes.empty() && bytes[0] != 0)
-    if (!take_tlv(bytes)) return false;
+    if (!der::take(bytes)) return false;
   return !bytes.empty();
 }
 
 bool holds_whole_element(ByteView bytes) {
-  const auto size = tlv_size(bytes);
+  const auto size = der::size_told_by(bytes);
   return size && *size <= bytes.size();
 }
 
@@ -101,7 +101,7 @@ TokenResult<Bytes> read_element(SecureChannel& channel, std::uint16_t file) {
   auto contents = read_file(channel, file, holds_whole_element);
   if (!contents) return contents;
   ByteView rest = *contents;
-  const auto element = take_tlv(rest);
+  const auto element = der::take(rest);
   if (!element) return protocol_failure(fmt::format("file {:04X} holds no whole object", file));
   contents->resize(element->whole.size());
   return contents;

@@ -6,7 +6,6 @@
 #include <cerrno>
 
 #include "viri-token/block_protocol.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -3,21 +3,16 @@
 #include <algorithm>
 
 #include "foundation/crypto.hpp"
+#include "foundation/der.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 #include "viri-token/card_facts.hpp"
 #include "viri-token/card_files.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev {
 namespace {
 
-// Tags of ISO/IEC 7816-15.
-constexpr std::uint8_t INTEGER = 0x02;
-constexpr std::uint8_t OCTET_STRING = 0x04;
-constexpr std::uint8_t UTF8_STRING = 0x0C;
-constexpr std::uint8_t SEQUENCE = 0x30;
-constexpr std::uint8_t KIND_ATTRIBUTES = 0xA1;
+constexpr std::uint8_t KIND_ATTRIBUTES = der::CONTEXT + 1;
 
 // One entry of the list of certificates or of private keys.
 struct ListedObject {
@@ -32,17 +27,9 @@ std::string without_leading_zeros(std::string digits) {
   return digits.empty() ? "0" : digits;
 }
 
-std::optional<ByteView> take(ByteView& bytes, std::uint8_t tag) {
-  ByteView rest = bytes;
-  const auto element = take_tlv(rest);
-  if (!element || element->tag != tag) return std::nullopt;
-  bytes = rest;
-  return element->value;
-}
-
 // A path leads from the master file down; its last two bytes are the file.
 std::optional<std::uint16_t> read_path(ByteView sequence) {
-  const auto path = take(sequence, OCTET_STRING);
+  const auto path = der::take(sequence, der::OCTET_STRING);
   if (!path || path->size() < 2 || path->size() % 2 != 0) return std::nullopt;
   const ByteView file = path->last(2);
   return static_cast<std::uint16_t>(file[0] << 8 | file[1]);
@@ -50,24 +37,24 @@ std::optional<std::uint16_t> read_path(ByteView sequence) {
 
 std::optional<ListedObject> read_entry(ByteView entry) {
   ListedObject object;
-  auto common = take(entry, SEQUENCE);
-  auto own = take(entry, SEQUENCE);
+  auto common = der::take(entry, der::SEQUENCE);
+  auto own = der::take(entry, der::SEQUENCE);
   if (!common || !own) return std::nullopt;
-  const auto label = take(*common, UTF8_STRING);
+  const auto label = der::take(*common, der::UTF8_STRING);
   if (label && is_utf8(as_text(*label))) object.label = as_text(*label);
-  const auto identifier = take(*own, OCTET_STRING);
+  const auto identifier = der::take(*own, der::OCTET_STRING);
   if (!identifier || identifier->empty()) return std::nullopt;
   object.identifier = copy_bytes(*identifier);
 
-  while (const auto element = take_tlv(entry)) {
+  while (const auto element = der::take(entry)) {
     if (element->tag != KIND_ATTRIBUTES) continue;
-    ByteView rest = element->value;
-    auto attributes = take(rest, SEQUENCE);
-    const auto path = attributes ? take(*attributes, SEQUENCE) : std::nullopt;
+    ByteView rest = element->content;
+    auto attributes = der::take(rest, der::SEQUENCE);
+    const auto path = attributes ? der::take(*attributes, der::SEQUENCE) : std::nullopt;
     const auto file = path ? read_path(*path) : std::nullopt;
     if (!file) return std::nullopt;
     object.file = *file;
-    const auto bits = take(*attributes, INTEGER);
+    const auto bits = der::take(*attributes, der::INTEGER);
     if (bits && bits->size() <= 4)
       for (const std::uint8_t byte : *bits) object.modulus_bits = object.modulus_bits << 8 | byte;
     return object;
@@ -79,11 +66,11 @@ std::optional<ListedObject> read_entry(ByteView entry) {
 TokenResult<std::vector<std::uint16_t>> find_lists(ByteView directory, std::uint8_t kind) {
   std::vector<std::uint16_t> files;
   while (!directory.empty() && directory[0] != 0) {
-    const auto element = take_tlv(directory);
+    const auto element = der::take(directory);
     if (!element) return protocol_failure("token object directory is malformed");
     if (element->tag != kind) continue;
-    ByteView rest = element->value;
-    const auto path = take(rest, SEQUENCE);
+    ByteView rest = element->content;
+    const auto path = der::take(rest, der::SEQUENCE);
     const auto file = path ? read_path(*path) : std::nullopt;
     if (!file) return protocol_failure("token object directory is malformed");
     files.push_back(*file);
@@ -102,11 +89,11 @@ TokenResult<std::vector<ListedObject>> read_objects(SecureChannel& channel, Byte
     if (!list) return std::unexpected(list.error());
     ByteView rest = *list;
     while (!rest.empty() && rest[0] != 0) {
-      const auto element = take_tlv(rest);
+      const auto element = der::take(rest);
       if (!element) return protocol_failure("token object list is malformed");
-      const bool of_another_kind = element->tag != SEQUENCE;  // keys other than RSA
+      const bool of_another_kind = element->tag != der::SEQUENCE;  // keys other than RSA
       if (of_another_kind) continue;
-      auto object = read_entry(element->value);
+      auto object = read_entry(element->content);
       if (!object) return protocol_failure("token object list is malformed");
       if (objects.size() == card_facts::MOST_OBJECTS)
         return protocol_failure("token object list is too long");

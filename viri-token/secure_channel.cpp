@@ -6,8 +6,8 @@
 #include <ranges>
 
 #include "foundation/crypto.hpp"
+#include "foundation/der.hpp"
 #include "viri-token/card_facts.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -100,8 +100,8 @@ TokenResult<> check_card_variant(CardConnection& card) {
 
 Bytes length_object(unsigned expected_length) {
   const auto low = static_cast<std::uint8_t>(expected_length);
-  if (expected_length <= 0x100) return tlv(EXPECTED_LENGTH, Bytes{low});
-  return tlv(EXPECTED_LENGTH, Bytes{static_cast<std::uint8_t>(expected_length >> 8), low});
+  if (expected_length <= 0x100) return der::value(EXPECTED_LENGTH, {Bytes{low}});
+  return der::value(EXPECTED_LENGTH, {Bytes{static_cast<std::uint8_t>(expected_length >> 8), low}});
 }
 
 // A body of more than 255 bytes needs the extended form: a zero, then two bytes for each length.
@@ -139,7 +139,7 @@ TokenResult<CardAnswer> SecureChannel::send(const CardCommand& command) {
   Bytes objects;
   if (!command.data.empty()) {
     const Bytes sealed = aes_cbc_encrypt(encryption_key_.view(), NO_IV, padded(command.data));
-    objects = tlv(SEALED_DATA, joined({Bytes{PADDED}, sealed}));
+    objects = der::value(SEALED_DATA, {Bytes{PADDED}, sealed});
   }
   if (command.expected_length) objects = joined({objects, length_object(*command.expected_length)});
 
@@ -148,7 +148,7 @@ TokenResult<CardAnswer> SecureChannel::send(const CardCommand& command) {
   if (!objects.empty()) authenticated = joined({authenticated, padded(objects)});
   const Bytes code = authentication_code(authentication_key_, counter, authenticated);
 
-  const auto answer = card_->transmit(assemble(header, joined({objects, tlv(MAC, code)})));
+  const auto answer = card_->transmit(assemble(header, joined({objects, der::value(MAC, {code})})));
   if (!answer) return std::unexpected(answer.error());
   return open_answer(*answer);
 }
@@ -161,25 +161,25 @@ TokenResult<CardAnswer> SecureChannel::open_answer(ByteView answer) const {
         fmt::format("token closed the secure channel with SW={:04X}", big_endian(answer)));
 
   ByteView rest = objects;
-  auto element = take_tlv(rest);
-  std::optional<Tlv> sealed;
+  auto element = der::take(rest);
+  std::optional<der::Value> sealed;
   if (element && element->tag == SEALED_DATA) {
     sealed = element;
-    element = take_tlv(rest);
+    element = der::take(rest);
   }
-  if (!element || element->tag != STATUS || element->value.size() != 2)
+  if (!element || element->tag != STATUS || element->content.size() != 2)
     return protocol_failure("token answered without a protected status word");
-  const std::uint16_t status = big_endian(element->value);
+  const std::uint16_t status = big_endian(element->content);
 
   const ByteView authenticated = objects.first(objects.size() - rest.size());
-  const auto code = take_tlv(rest);
+  const auto code = der::take(rest);
   if (!code || code->tag != MAC || !rest.empty() ||
       !equal_in_constant_time(
-          code->value, authentication_code(authentication_key_, counter_.view(), padded(authenticated))))
+          code->content, authentication_code(authentication_key_, counter_.view(), padded(authenticated))))
     return protocol_failure("token answer has a wrong message authentication code");
 
   if (!sealed) return CardAnswer{{}, status};
-  const ByteView value = sealed->value;
+  const ByteView value = sealed->content;
   if (value.size() < 1 + BLOCK_SIZE || value.size() % BLOCK_SIZE != 1 || value[0] != PADDED)
     return protocol_failure("token answer has a wrong length");
   auto data = without_padding(aes_cbc_decrypt(encryption_key_.view(), NO_IV, value.subspan(1)));

@@ -4,7 +4,6 @@
 
 #include "viri-token/card_facts.hpp"
 #include "viri-token/card_files.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <random>
 
+#include "foundation/der.hpp"
 #include "tests/support/software-token/software_ccid.hpp"
 #include "viri-token/card_facts.hpp"
-#include "viri-token/tlv.hpp"
 #include "viri-token/viri_token.hpp"
 
 // A card is a stranger until it has proven itself, and its files may be damaged even then.
@@ -100,10 +100,11 @@ TEST(HostileCard, is_refused_with_a_reason) {
 TEST(HostileCard, may_fill_its_lists_with_anything) {
   const SoftwareCard model({{testing::make_identity()}}, "12345678");
   const Bytes list = model.file(SoftwareCard::CERTIFICATE_LIST);
-  const Bytes entry(list.begin(), list.begin() + static_cast<std::ptrdiff_t>(tlv_size(list).value()));
+  const Bytes entry(list.begin(),
+                    list.begin() + static_cast<std::ptrdiff_t>(der::size_told_by(list).value()));
   Bytes endless;
   while (endless.size() < 0x7000) endless.insert(endless.end(), entry.begin(), entry.end());
-  const Bytes directory_entry = tlv(0xA4, tlv(0x30, tlv(0x04, Bytes{0x44, 0x04})));
+  const Bytes directory_entry = der::value(0xA4, {der::sequence({der::octet_string(Bytes{0x44, 0x04})})});
   Bytes endless_directory;
   while (endless_directory.size() < 0x7000)
     endless_directory.insert(endless_directory.end(), directory_entry.begin(), directory_entry.end());
@@ -117,8 +118,8 @@ TEST(HostileCard, may_fill_its_lists_with_anything) {
       {SoftwareCard::CERTIFICATE_LIST, endless, "token object list is too long"},
       {card_facts::DIRECTORY, endless_directory, "token object directory is too long"},
       {SoftwareCard::CERTIFICATE_LIST, {0x30, 0x82, 0xFF, 0xFF, 0x00}, "token object list is malformed"},
-      {SoftwareCard::CERTIFICATE_LIST, tlv(0x30, tlv(0x30, {})), "token object list is malformed"},
-      {SoftwareCard::FIRST_CERTIFICATE, tlv(0x30, tlv(0x30, {})),
+      {SoftwareCard::CERTIFICATE_LIST, der::sequence({der::sequence({})}), "token object list is malformed"},
+      {SoftwareCard::FIRST_CERTIFICATE, der::sequence({der::sequence({})}),
        "certificate parsing failed: token object is not an X.509 certificate"},
       {SoftwareCard::FIRST_CERTIFICATE, {}, "file 3101 holds no whole object"},
       {SoftwareCard::KEY_LIST, {}, "no connected ePass2003 token contains the requested certificate"},

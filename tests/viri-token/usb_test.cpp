@@ -5,7 +5,6 @@
 #include <fstream>
 
 #include "tests/support/software-token/software_ccid.hpp"
-#include "viri-token/tlv.hpp"
 #include "viri-token/viri_token.hpp"
 
 namespace vezuz_izev {

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "foundation/crypto.hpp"
+#include "foundation/der.hpp"
 #include "viri-token/card_facts.hpp"
-#include "viri-token/tlv.hpp"
 
 namespace vezuz_izev::testing {
 namespace {
@@ -63,13 +63,13 @@ Bytes filled_up(Bytes contents, std::size_t size) {
 }
 
 Bytes path_to(std::uint16_t file) {
-  return tlv(0x30, tlv(0x04, joined({two_bytes(card_facts::MASTER_FILE), two_bytes(card_facts::APPLICATION),
-                                     two_bytes(file)})));
+  return der::sequence({der::octet_string(
+      joined({two_bytes(card_facts::MASTER_FILE), two_bytes(card_facts::APPLICATION), two_bytes(file)}))});
 }
 
 Bytes list_entry(const std::string& label, ByteView own_attributes, ByteView kind_attributes) {
-  const Bytes common = tlv(0x30, tlv(0x0C, as_bytes(label)));
-  return tlv(0x30, joined({common, own_attributes, tlv(0xA1, tlv(0x30, kind_attributes))}));
+  const Bytes common = der::sequence({der::value(0x0C, {as_bytes(label)})});
+  return der::sequence({common, own_attributes, der::value(0xA1, {der::sequence({kind_attributes})})});
 }
 
 }  // namespace
@@ -84,27 +84,28 @@ SoftwareCard::SoftwareCard(const std::vector<HeldIdentity>& identities, std::str
     const auto key_file = static_cast<std::uint16_t>(FIRST_KEY + index);
     ++index;
     const std::string label = identity.certificate.subject_common_name().value_or("");
-    const Bytes identifier = tlv(0x04, sha1(identity.certificate.public_key_der()));
+    const Bytes identifier = der::octet_string(sha1(identity.certificate.public_key_der()));
 
     files_[certificate_file] = filled_up(identity.certificate.der(), CERTIFICATE_FILE_SIZE);
-    const Bytes certificate = list_entry(label, tlv(0x30, identifier), path_to(certificate_file));
+    const Bytes certificate = list_entry(label, der::sequence({identifier}), path_to(certificate_file));
     certificates.insert(certificates.end(), certificate.begin(), certificate.end());
     if (!with_key) continue;
 
     keys_.emplace(key_file, identity);
     const auto bits = static_cast<std::uint16_t>(identity.certificate.rsa_modulus_size() * 8);
-    const Bytes usage = tlv(0x03, Bytes{0x02, 0x04});
-    const Bytes key = list_entry(label, tlv(0x30, joined({identifier, usage})),
-                                 joined({path_to(key_file), tlv(0x02, two_bytes(bits))}));
+    const Bytes usage = der::value(0x03, {Bytes{0x02, 0x04}});
+    const Bytes key = list_entry(label, der::sequence({identifier, usage}),
+                                 joined({path_to(key_file), der::value(0x02, {two_bytes(bits)})}));
     keys.insert(keys.end(), key.begin(), key.end());
   }
   files_[KEY_LIST] = filled_up(keys, LIST_FILE_SIZE);
   files_[CERTIFICATE_LIST] = filled_up(certificates, LIST_FILE_SIZE);
   files_[PIN_LIST] = filled_up({}, LIST_FILE_SIZE);
-  files_[card_facts::DIRECTORY] = filled_up(
-      joined({tlv(card_facts::PRIVATE_KEY_LIST, path_to(KEY_LIST)),
-              tlv(card_facts::CERTIFICATE_LIST, path_to(CERTIFICATE_LIST)), tlv(0xA8, path_to(PIN_LIST))}),
-      256);
+  files_[card_facts::DIRECTORY] =
+      filled_up(joined({der::value(card_facts::PRIVATE_KEY_LIST, {path_to(KEY_LIST)}),
+                        der::value(card_facts::CERTIFICATE_LIST, {path_to(CERTIFICATE_LIST)}),
+                        der::value(0xA8, {path_to(PIN_LIST)})}),
+                256);
 }
 
 Bytes SoftwareCard::atr() const {
@@ -246,30 +247,30 @@ std::optional<SoftwareCard::Command> SoftwareCard::unseal(ByteView command) {
   Command plain{header[1], header[2], header[3], {}, 0};
   Bytes objects;
   ByteView rest = body;
-  auto element = take_tlv(rest);
+  auto element = der::take(rest);
   if (element && element->tag == 0x87) {
     objects = copy_bytes(element->whole);
-    if (element->value.size() % BLOCK != 1 || element->value[0] != 0x01) return std::nullopt;
+    if (element->content.size() % BLOCK != 1 || element->content[0] != 0x01) return std::nullopt;
     auto data =
-        without_padding(aes_cbc_decrypt(channel_->encryption_key.view(), NO_IV, element->value.subspan(1)));
+        without_padding(aes_cbc_decrypt(channel_->encryption_key.view(), NO_IV, element->content.subspan(1)));
     if (!data) return std::nullopt;
     plain.data = std::move(*data);
-    element = take_tlv(rest);
+    element = der::take(rest);
   }
   if (element && element->tag == 0x97) {
     objects = joined({objects, element->whole});
-    const ByteView length = element->value;
+    const ByteView length = element->content;
     if (length.empty() || length.size() > 2) return std::nullopt;
     plain.expected_length = length.size() == 1 ? length[0] : number(length);
     if (plain.expected_length == 0) plain.expected_length = length.size() == 1 ? 0x100 : 0x10000;
-    element = take_tlv(rest);
+    element = der::take(rest);
   }
   if (!element || element->tag != 0x8E || !rest.empty()) return std::nullopt;
 
   Bytes input = padded(header);
   if (!objects.empty()) input = joined({input, padded(objects)});
   const Bytes expected = mac(channel_->authentication_key.view(), channel_->counter, input);
-  if (!std::ranges::equal(element->value, expected)) return std::nullopt;
+  if (!std::ranges::equal(element->content, expected)) return std::nullopt;
   return plain;
 }
 
@@ -277,11 +278,11 @@ Bytes SoftwareCard::seal(Answer answer) const {
   Bytes objects;
   if (!answer.data.empty()) {
     const Bytes sealed = aes_cbc_encrypt(channel_->encryption_key.view(), NO_IV, padded(answer.data));
-    objects = tlv(0x87, joined({Bytes{0x01}, sealed}));
+    objects = der::value(0x87, {Bytes{0x01}, sealed});
   }
-  objects = joined({objects, tlv(0x99, status_word(answer.status))});
+  objects = joined({objects, der::value(0x99, {status_word(answer.status)})});
   const Bytes code = mac(channel_->authentication_key.view(), channel_->counter, padded(objects));
-  return joined({objects, tlv(0x8E, code), status_word(answer.status)});
+  return joined({objects, der::value(0x8E, {code}), status_word(answer.status)});
 }
 
 SoftwareCard::Answer SoftwareCard::run(const Command& command) {
@@ -328,7 +329,7 @@ SoftwareCard::Answer SoftwareCard::select(const Command& command) {
     return {{}, NO_SUCH_FILE};
   }
   const Bytes size_bytes = two_bytes(static_cast<std::uint16_t>(size));
-  return {tlv(0x6F, joined({tlv(0x80, size_bytes), tlv(0x83, two_bytes(wanted))})), OK};
+  return {der::value(0x6F, {der::value(0x80, {size_bytes}), der::value(0x83, {two_bytes(wanted)})}), OK};
 }
 
 SoftwareCard::Answer SoftwareCard::read(const Command& command) const {

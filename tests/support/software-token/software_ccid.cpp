@@ -4,8 +4,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "viri-token/tlv.hpp"
-
 namespace vezuz_izev::testing {
 namespace {
 

@@ -91,7 +91,8 @@ void keep_identities(const fs::path& folder, const std::vector<HeldIdentity>& id
   for (std::size_t number = 0; number < identities.size(); ++number) {
     const auto& [identity, with_key] = identities[number];
     const File certificate_file = open_file(numbered(folder, number, "certificate"), "w");
-    PEM_write_bio_X509(certificate_file.get(), identity.certificate.openssl());
+    const Bytes& der = identity.certificate.der();
+    PEM_write_bio(certificate_file.get(), "CERTIFICATE", "", der.data(), static_cast<long>(der.size()));
     if (!with_key) continue;
     const File key_file = open_file(numbered(folder, number, "key"), "w");
     PEM_write_bio_PrivateKey(key_file.get(), identity.key.get(), nullptr, nullptr, 0, nullptr, nullptr);

@@ -1,4 +1,6 @@
-#include "document-signing/der.hpp"
+#include "foundation/der.hpp"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <charconv>
@@ -8,21 +10,25 @@
 namespace vezuz_izev::der {
 namespace {
 
-enum Tag : std::uint8_t {
-  BOOLEAN = 0x01,
-  INTEGER = 0x02,
-  OCTET_STRING = 0x04,
-  NULL_VALUE = 0x05,
-  OBJECT_IDENTIFIER = 0x06,
-  UTC_TIME = 0x17,
-  GENERALIZED_TIME = 0x18,
-  SEQUENCE = 0x30,
-  SET = 0x31,
-  CONTEXT = 0xA0,  // constructed; the number is added
+constexpr std::size_t MOST_LENGTH_OCTETS = 4;
+
+struct Header {
+  std::size_t size;
+  std::size_t content_size;
 };
 
-void append(Bytes& target, ByteView bytes) {
-  target.insert(target.end(), bytes.begin(), bytes.end());
+std::optional<Header> read_header(ByteView bytes) {
+  if (bytes.size() < 2) return std::nullopt;
+  const bool tag_goes_on = (bytes[0] & 0x1F) == 0x1F;
+  if (tag_goes_on) return std::nullopt;
+  if (bytes[1] < 0x80) return Header{2, bytes[1]};
+
+  const std::size_t length_octets = bytes[1] & 0x7F;
+  if (length_octets == 0 || length_octets > MOST_LENGTH_OCTETS || bytes.size() < 2 + length_octets)
+    return std::nullopt;
+  std::size_t content_size = 0;
+  for (const std::uint8_t octet : bytes.subspan(2, length_octets)) content_size = content_size << 8 | octet;
+  return Header{2 + length_octets, content_size};
 }
 
 void append_length(Bytes& target, std::size_t length) {
@@ -48,6 +54,39 @@ void append_arc(Bytes& target, std::uint64_t arc) {
 
 }  // namespace
 
+std::optional<Value> take(ByteView& bytes) {
+  const auto header = read_header(bytes);
+  if (!header || bytes.size() - header->size < header->content_size) return std::nullopt;
+  const ByteView whole = bytes.first(header->size + header->content_size);
+  bytes = bytes.subspan(whole.size());
+  return Value{whole[0], whole.subspan(header->size), whole};
+}
+
+std::optional<ByteView> take(ByteView& bytes, std::uint8_t tag) {
+  if (bytes.empty() || bytes[0] != tag) return std::nullopt;
+  const auto value = take(bytes);
+  return value ? std::optional(value->content) : std::nullopt;
+}
+
+std::optional<std::size_t> size_told_by(ByteView beginning) {
+  const auto header = read_header(beginning);
+  return header ? std::optional(header->size + header->content_size) : std::nullopt;
+}
+
+std::string dotted(ByteView object_identifier) {
+  std::string text;
+  std::uint64_t arc = 0;
+  for (const std::uint8_t octet : object_identifier) {
+    arc = arc << 7 | (octet & 0x7F);
+    if ((octet & 0x80) != 0) continue;
+    // The first two numbers share one; the first of them is 0, 1 or 2.
+    const std::uint64_t first = std::min<std::uint64_t>(arc / 40, 2);
+    text += text.empty() ? fmt::format("{}.{}", first, arc - 40 * first) : fmt::format(".{}", arc);
+    arc = 0;
+  }
+  return text;
+}
+
 Bytes value(std::uint8_t tag, Parts content) {
   std::size_t length = 0;
   for (const ByteView part : content) length += part.size();
@@ -55,7 +94,7 @@ Bytes value(std::uint8_t tag, Parts content) {
   encoded.reserve(length + 10);
   encoded.push_back(tag);
   append_length(encoded, length);
-  for (const ByteView part : content) append(encoded, part);
+  for (const ByteView part : content) append_bytes(encoded, part);
   return encoded;
 }
 
@@ -66,7 +105,7 @@ Bytes sequence(Parts parts) {
 Bytes set_of(std::vector<Bytes> members) {
   std::ranges::sort(members);
   Bytes content;
-  for (const Bytes& member : members) append(content, member);
+  for (const Bytes& member : members) append_bytes(content, member);
   return value(SET, {content});
 }
 
