@@ -10,7 +10,6 @@
 
 #include <array>
 #include <system_error>
-#include <thread>
 
 #include "async/descriptor.hpp"
 
@@ -21,9 +20,9 @@ std::unexpected<ServiceError> start_failure(int error) {
   return failure("command_not_started", std::generic_category().message(error));
 }
 
-// Starts a program that leads a group of its own, so that all it starts can be ended with it.
-Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int output, int error_output,
-                            short flags) {
+// The program leads a session of its own. So all that it starts can be ended with it, and it finds no
+// terminal to ask for a password on, where it would wait for ever.
+Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int output, int error_output) {
   if (arguments.empty()) return start_failure(EINVAL);
   std::vector<char*> texts;
   texts.reserve(arguments.size() + 1);
@@ -33,8 +32,8 @@ Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int outpu
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-  if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-  if (error_output >= 0) posix_spawn_file_actions_adddup2(&files, error_output, STDERR_FILENO);
+  posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&files, error_output, STDERR_FILENO);
   posix_spawn_file_actions_addclosefrom_np(&files, 3);
 
   // Blocked and ignored signals would be inherited; a child expects neither.
@@ -45,7 +44,7 @@ Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int outpu
   posix_spawnattr_init(&attributes);
   posix_spawnattr_setsigmask(&attributes, &none);
   posix_spawnattr_setsigdefault(&attributes, &all);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | flags);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
   pid_t process = 0;
   const int error = posix_spawnp(&process, texts[0], &files, &attributes, texts.data(), environ);
@@ -63,7 +62,7 @@ class Child {
   Result<bool> start(const std::vector<std::string>& arguments, int output, int error_output) {
     std::lock_guard lock(mutex_);
     if (ended_) return false;
-    const auto started = spawn_program(arguments, output, error_output, POSIX_SPAWN_SETPGROUP);
+    const auto started = spawn_program(arguments, output, error_output);
     if (!started) return std::unexpected(started.error());
     process_ = *started;
     return true;
@@ -137,12 +136,19 @@ Result<CommandOutcome> run_child(const Command& command, Child& child) {
   const auto started = child.start(command.arguments, output.write_end.get(), error_output.write_end.get());
   if (!started) return std::unexpected(started.error());
   if (!*started) return CommandOutcome();
+
+  // What the child leaves running may hold the pipes open, so its own end decides.
+  const Descriptor exit_notice = child.exit_notice();
+  if (exit_notice.get() < 0) {
+    const int reason = errno;
+    child.end();
+    child.reap();
+    return start_failure(reason);
+  }
   output.write_end.close();
   error_output.write_end.close();
 
-  // What the child leaves running may hold the pipes open, so its own end decides.
   CommandOutcome outcome;
-  const Descriptor exit_notice = child.exit_notice();
   while (true) {
     std::array<pollfd, 3> events{pollfd{exit_notice.get(), POLLIN, 0},
                                  pollfd{output.read_end.get(), POLLIN, 0},
@@ -179,13 +185,6 @@ Task<Result<CommandOutcome>> await_command(Command command) {
   } guard;
   auto run = [command = std::move(command), child = guard.child] { return run_child(command, *child); };
   co_return co_await run_blocking(std::move(run));
-}
-
-Result<> start_command(const std::vector<std::string>& arguments) {
-  const auto process = spawn_program(arguments, -1, -1, POSIX_SPAWN_SETSID);
-  if (!process) return std::unexpected(process.error());
-  std::thread([process = *process] { waitpid(process, nullptr, 0); }).detach();  // or a zombie would stay
-  return {};
 }
 
 }  // namespace vezuz_izev

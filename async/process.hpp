@@ -3,8 +3,8 @@
 #include "async/async.hpp"
 #include "foundation/result.hpp"
 
-// Other programs. A child gets no descriptor of ours from 3 up, reads nothing (its input is empty) and, when
-// its time is over, goes together with all that it started.
+// Other programs. A child gets no descriptor of ours from 3 up, reads nothing (its input is empty, and it has
+// no terminal) and, when its time is over, goes together with all that it started.
 namespace vezuz_izev {
 
 struct Command {
@@ -27,8 +27,5 @@ Result<CommandOutcome> run_command(const Command& command);
 
 // The same for a task. If the task is cancelled, the program is ended at once.
 Task<Result<CommandOutcome>> await_command(Command command);
-
-// Starts a program that outlives its caller, and this process too.
-Result<> start_command(const std::vector<std::string>& arguments);
 
 }  // namespace vezuz_izev

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -35,6 +36,27 @@ TEST(Commands, inherit_no_descriptor) {
   const auto outcome = run_command(shell("ls /proc/$$/fd"));
   close(inheritable);
   EXPECT_EQ(outcome->output, "0\n1\n2\n");
+}
+
+// `certutil`, for one, asks there for a password and waits.
+TEST(Commands, have_no_terminal_to_ask_on) {
+  const auto outcome = run_command(shell("echo $$ $(cut -d' ' -f6 /proc/$$/stat)"));
+  const auto space = outcome->output.find(' ');
+  EXPECT_EQ(outcome->output.substr(0, space) + '\n', outcome->output.substr(space + 1)) << "in our session";
+}
+
+TEST(Commands, whose_end_cannot_be_noticed_are_not_waited_for) {
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  rlimit scarce = usual;
+  const int lowest = dup(STDIN_FILENO);
+  close(lowest);
+  scarce.rlim_cur = static_cast<rlim_t>(lowest) + 4;  // enough for the pipes
+  setrlimit(RLIMIT_NOFILE, &scarce);
+  const auto outcome = run_command(shell("exit 0"));
+  setrlimit(RLIMIT_NOFILE, &usual);
+  ASSERT_FALSE(outcome);
+  EXPECT_EQ(outcome.error().message, "Too many open files");
 }
 
 TEST(Commands, keep_only_so_much_output_but_never_block_on_it) {
