@@ -60,7 +60,7 @@ SignatureDictionary signature_dictionary(const PdfSignatureOptions& options) {
   text += '<' + std::string(2 * options.contents_reserve, '0') + '>';
   text += "\n/M " + pdf_text_string(format_utc(options.signing_time, "D:%Y%m%d%H%M%S+00'00'"));
   text += "\n/Name " + pdf_text_string(options.signer_name);
-  if (!options.reason.empty()) text += "\n/Reason " + pdf_text_string(options.reason);
+  text += "\n/Reason " + pdf_text_string(options.reason);
   if (options.location) text += "\n/Location " + pdf_text_string(*options.location);
   text += ">>";
   return dictionary;

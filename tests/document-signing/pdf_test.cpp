@@ -122,6 +122,7 @@ TEST(PdfSigning, earlier_signatures_stay_valid) {
   PdfSignatureOptions efy = default_options();
   efy.rectangle = PdfRectangle{20, 0, 210, 35};
   efy.pkcs7_detached = true;
+  efy.reason = "";
   const PreparedPdf third = sign(second.document, efy);
   EXPECT_EQ(second.field_name, "Signature2");
   EXPECT_EQ(third.field_name, "Signature3");
@@ -132,6 +133,7 @@ TEST(PdfSigning, earlier_signatures_stay_valid) {
   const std::string report = bench.run("pdfsig -nocert signed.pdf").output;
   EXPECT_EQ(bench.run("pdfsig -nocert signed.pdf | grep -c 'is Valid'").output, "3\n") << report;
   EXPECT_THAT(report, AllOf(HasSubstr("ETSI.CAdES.detached"), HasSubstr("adbe.pkcs7.detached")));
+  EXPECT_THAT(bench.run("qpdf --json signed.pdf").output, HasSubstr(R"("/Reason": "u:")"));
 }
 
 // Where words stand on the page as it is shown, from its upper left corner.
