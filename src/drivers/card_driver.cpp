@@ -15,6 +15,8 @@ namespace {
 using Kind = ViriTokenError::Kind;
 
 constexpr const char* TOKEN_GONE = "USB token không còn tồn tại hoặc đã bị rút";
+constexpr const char* TOKEN_SILENT = "USB token không phản hồi; hãy rút ra rồi cắm lại";
+constexpr const char* TOKEN_HELD = "chương trình khác đang giữ USB token";
 constexpr const char* SERVICE_GONE = "dịch vụ thẻ thông minh (pcscd) chưa chạy";
 
 struct Meaning {
@@ -27,15 +29,27 @@ constexpr Meaning pcsc(LONG code, const char* message) {
   return {Kind::pcsc, static_cast<std::uint32_t>(code), message};
 }
 
-// Failures that a person can mend, in words for that person.
+// Failures that a person can mend, in words for that person. A token that is pulled out while it works gives
+// one of many codes, by how much of it the daemon has already missed.
 constexpr Meaning MEANINGS[] = {pcsc(SCARD_E_NO_SERVICE, SERVICE_GONE),
                                 pcsc(SCARD_E_SERVICE_STOPPED, SERVICE_GONE),
+                                pcsc(SCARD_F_COMM_ERROR, SERVICE_GONE),  // with the daemon, not the card
+                                pcsc(SCARD_E_NOT_TRANSACTED, TOKEN_GONE),
                                 pcsc(SCARD_E_NO_SMARTCARD, TOKEN_GONE),
                                 pcsc(SCARD_W_REMOVED_CARD, TOKEN_GONE),
                                 pcsc(SCARD_E_READER_UNAVAILABLE, TOKEN_GONE),
                                 pcsc(SCARD_E_UNKNOWN_READER, TOKEN_GONE),
+                                pcsc(SCARD_E_INVALID_HANDLE, TOKEN_GONE),
+                                pcsc(SCARD_E_INVALID_VALUE, TOKEN_GONE),
+                                pcsc(SCARD_W_UNRESPONSIVE_CARD, TOKEN_SILENT),
+                                pcsc(SCARD_W_UNPOWERED_CARD, TOKEN_SILENT),
+                                pcsc(SCARD_E_SHARING_VIOLATION, TOKEN_HELD),
                                 {Kind::usb, ENODEV, TOKEN_GONE},
-                                {Kind::usb, EBUSY, "chương trình khác đang giữ USB token"},
+                                {Kind::usb, ENOENT, TOKEN_GONE},
+                                {Kind::usb, ENOMEDIUM, TOKEN_GONE},
+                                {Kind::usb, ESHUTDOWN, TOKEN_GONE},
+                                {Kind::usb, EPROTO, TOKEN_GONE},
+                                {Kind::usb, EBUSY, TOKEN_HELD},
                                 {Kind::usb, EACCES, "không có quyền mở USB token"}};
 
 std::string unavailable_message(const ViriTokenError& error) {

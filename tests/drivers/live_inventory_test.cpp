@@ -125,18 +125,27 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
   EXPECT_EQ(sign(token_id("fpt", fpt)).error().code, "token_not_found");
 }
 
-TEST_F(LiveInventoryTest, notices_a_token_that_is_pulled_out_while_it_signs) {
+// With the PIN's challenge, the PIN or the signature on its way.
+TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
   start_monitor();
   reader.emplace(card);
-  reader->insert();
-  wait_until(1);
-  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
-    if (command.instruction == 0x2A) reader->remove();
-  }});
-  const auto interrupted = sign(token_id("viri", viri));
-  ASSERT_FALSE(interrupted);
-  EXPECT_EQ(interrupted.error().code, "token_unavailable");
-  wait_until(0);
+  const auto interrupted_at = [this](std::uint8_t instruction, std::function<void()> interrupt) {
+    daemon->start();
+    reader->insert();
+    wait_until(1);
+    card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
+      if (command.instruction == instruction) interrupt();
+    }});
+    const auto signature = sign(token_id("viri", viri));
+    card.set_faults({});
+    return signature ? "it signed" : signature.error().message;
+  };
+  for (const std::uint8_t instruction : {0x84, 0x82, 0x2A}) {
+    EXPECT_EQ(interrupted_at(instruction, [this] { reader->remove(); }),
+              "USB token không còn tồn tại hoặc đã bị rút");
+    wait_until(0);
+  }
+  EXPECT_EQ(interrupted_at(0x2A, [this] { daemon->crash(); }), "dịch vụ thẻ thông minh (pcscd) chưa chạy");
 }
 
 TEST_F(LiveInventoryTest, recovers_when_the_daemon_comes_back) {
