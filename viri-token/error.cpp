@@ -15,6 +15,11 @@ bool ViriTokenError::no_card_present() const {
                                 code == static_cast<std::uint32_t>(SCARD_W_REMOVED_CARD));
 }
 
+bool ViriTokenError::held_by_another_program() const {
+  if (kind == Kind::usb) return code == EBUSY;
+  return kind == Kind::pcsc && code == static_cast<std::uint32_t>(SCARD_E_SHARING_VIOLATION);
+}
+
 std::string ViriTokenError::display_text() const {
   switch (kind) {
     case Kind::pcsc:

@@ -32,6 +32,7 @@ struct ViriTokenError {
   std::optional<unsigned> remaining_tries = {};  // the two PIN kinds, when the token told them
 
   bool no_card_present() const;  // the reader was reached, but is empty
+  bool held_by_another_program() const;
 
   std::string display_text() const;  // "SCardConnect failed (PC/SC=0x8010000C): No smart card inserted."
 };

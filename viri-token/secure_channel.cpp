@@ -113,11 +113,6 @@ Bytes assemble(ByteView header, ByteView body) {
 
 }  // namespace
 
-StartKeys StartKeys::as_delivered() {
-  const Bytes key(card_facts::START_KEY.begin(), card_facts::START_KEY.end());
-  return {key, key};
-}
-
 SecureChannel::SecureChannel(CardConnection& card, SecretBytes encryption_key, SecretBytes authentication_key,
                              SecretBytes counter)
     : card_(&card),
@@ -188,8 +183,6 @@ TokenResult<CardAnswer> SecureChannel::open_answer(ByteView answer) const {
 }
 
 TokenResult<SecureChannel> start_secure_messaging(CardConnection& card, const StartKeys& keys) {
-  if (keys.encryption.size() != BLOCK_SIZE || keys.authentication.size() != BLOCK_SIZE)
-    return token_failure(ViriTokenError::Kind::invalid_argument, "secure messaging keys must have 16 bytes");
   const auto variant = check_card_variant(card);
   if (!variant) return std::unexpected(variant.error());
 

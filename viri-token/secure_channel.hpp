@@ -2,17 +2,9 @@
 
 #include "foundation/secret.hpp"
 #include "viri-token/connection.hpp"
+#include "viri-token/start_keys.hpp"
 
 namespace vezuz_izev {
-
-// The two 16-byte keys that a secure channel starts from. An authority may deliver tokens with keys of its
-// own.
-struct StartKeys {
-  Bytes encryption;
-  Bytes authentication;
-
-  static StartKeys as_delivered();
-};
 
 struct CardAnswer {
   Bytes data;
@@ -49,8 +41,7 @@ class SecureChannel {
 };
 
 // Proves card and host to each other. A card of another kind or with other start keys is refused.
-TokenResult<SecureChannel> start_secure_messaging(CardConnection& card,
-                                                  const StartKeys& keys = StartKeys::as_delivered());
+TokenResult<SecureChannel> start_secure_messaging(CardConnection& card, const StartKeys& keys = {});
 void wipe_secure_channel(SecureChannel& channel);
 
 }  // namespace vezuz_izev

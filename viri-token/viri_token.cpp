@@ -43,13 +43,15 @@ TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice
   const auto names = ports.list();
   if (!names) return std::unexpected(names.error());
 
+  ViriTokenError reason{ViriTokenError::Kind::not_found};
   for (const std::string& port : *names) {
     auto token = open_token(ports, port, choice.start_keys);
+    if (!token && token.error().held_by_another_program()) reason = token.error();
     if (!token || !*token) continue;
     auto key = enumerate_card_certificates((*token)->channel, *id, choice.filter);
     if (key && *key) return MatchingToken{std::move(**token), std::move(**key)};
   }
-  return token_failure(ViriTokenError::Kind::not_found);
+  return std::unexpected(reason);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ namespace vezuz_izev {
 struct CertificateChoice {
   std::string certificate_id;  // read by parse_certificate_id; a SHA-256 fingerprint names just one
   CertificateFilter filter = {};
-  StartKeys start_keys = StartKeys::as_delivered();
+  StartKeys start_keys = {};
 };
 
 struct PortCertificate {
@@ -27,14 +27,14 @@ struct PortCertificate {
 
 // The certificates of every usable token. A port that fails is passed over; its error is returned only when
 // no certificate was read at all. No reader or no token gives an empty list.
-TokenResult<std::vector<PortCertificate>> read_token_certificates(
-    TokenPorts& ports, const StartKeys& start_keys = StartKeys::as_delivered());
+TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& ports,
+                                                                  const StartKeys& start_keys = {});
 
 // The same over PC/SC, without telling the readers.
 TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader = {});
 
 // These look through the ports for the token that holds the certificate, passing over those that cannot be
-// read. All digests are signed through one secure channel and after one presentation of the PIN.
+// read; when none holds it, an error tells of a port that another program keeps for itself. All digests are signed through one secure channel and after one presentation of the PIN.
 //
 //   const auto ports = pcsc_ports();
 //   auto signatures = sign_sha256_digests_on_token(*ports, {fingerprint}, pin, digests);

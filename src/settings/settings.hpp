@@ -3,7 +3,10 @@
 #include <array>
 #include <string_view>
 
-// Addresses of the world outside, in one place. A build for other services replaces this file.
+#include "viri-token/start_keys.hpp"
+
+// What the world outside decides: addresses, and the keys of its tokens. A build for other services replaces
+// this file.
 namespace vezuz_izev::settings {
 
 inline constexpr std::string_view BUILD_VERSION = "2026.08.02.1";
@@ -30,5 +33,8 @@ inline constexpr std::array TAX_PORTAL_ORIGINS{TAX_PUBLIC_SERVICE_ORIGIN, CUSTOM
 inline constexpr std::array VIRI_ORIGINS{VIRI_SUBDOMAINS, DAZODADAR_SUBDOMAINS};
 inline constexpr std::array EPAYMENT247_ORIGINS{CUSTOMS_SUBDOMAINS, TAX_FILING_ORIGIN, MAKER_SUBDOMAINS};
 inline constexpr std::array MINVOICE_NET_ORIGINS{MINVOICE_NET_SUBDOMAINS, MINVOICE_PORTAL_ORIGIN};
+
+// What the secure channel to a token starts from.
+inline constexpr StartKeys TOKEN_START_KEYS = {};
 
 }  // namespace vezuz_izev::settings

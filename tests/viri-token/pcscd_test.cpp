@@ -122,6 +122,24 @@ TEST_F(Pcscd, says_so_when_the_token_is_pulled_out_while_it_signs) {
   EXPECT_TRUE(sign(person, "12345678"));
 }
 
+TEST_F(Pcscd, says_so_when_another_program_keeps_the_token_for_itself) {
+  VirtualReader reader(card);
+  reader.insert();
+  ReaderWatcher watcher;
+  ASSERT_TRUE(wait_for(watcher, cards(1)));
+  const auto context = establish_pcsc_context().value();
+  const auto names = select_pcsc_readers(context, {}).value();
+  SCARDHANDLE held = 0;
+  DWORD protocol = 0;
+  ASSERT_EQ(SCardConnect(context.handle(), names.front().c_str(), SCARD_SHARE_EXCLUSIVE, SCARD_PROTOCOL_T1,
+                         &held, &protocol),
+            SCARD_S_SUCCESS);
+  EXPECT_TRUE(sign(person, "12345678").error().held_by_another_program());
+
+  SCardDisconnect(held, SCARD_LEAVE_CARD);
+  EXPECT_TRUE(sign(person, "12345678"));
+}
+
 TEST_F(Pcscd, is_missed_when_it_goes_and_found_when_it_is_back) {
   VirtualReader reader(card);
   reader.insert();

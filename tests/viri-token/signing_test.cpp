@@ -121,8 +121,6 @@ TEST_F(Token, with_other_start_keys_opens_only_to_them) {
   other_keys.start_keys.authentication[0] ^= 1;
   EXPECT_EQ(verify_pin_on_token(*ports, other_keys, pin).error().kind, Kind::not_found);
   EXPECT_EQ(read_token_certificates(*ports, other_keys.start_keys).error().kind, Kind::protocol);
-  other_keys.start_keys.encryption.clear();
-  EXPECT_EQ(read_token_certificates(*ports, other_keys.start_keys).error().kind, Kind::invalid_argument);
 }
 
 }  // namespace
