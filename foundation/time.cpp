@@ -9,11 +9,13 @@ namespace {
 
 using namespace std::chrono;
 
-std::tm utc_calendar(UtcTime time) {
+// `split` is gmtime_r or localtime_r.
+std::string format_time(UtcTime time, const char* format, std::tm* (*split)(const std::time_t*, std::tm*)) {
   const std::time_t seconds = floor<std::chrono::seconds>(time).time_since_epoch().count();
   std::tm calendar{};
-  gmtime_r(&seconds, &calendar);
-  return calendar;
+  split(&seconds, &calendar);
+  char text[128];
+  return {text, std::strftime(text, sizeof text, format, &calendar)};
 }
 
 // Reads exactly `digits` decimal digits off the front.
@@ -101,9 +103,12 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
 }
 
 std::string format_utc(UtcTime time, const char* format) {
-  const std::tm calendar = utc_calendar(time);
-  char text[128];
-  return {text, std::strftime(text, sizeof text, format, &calendar)};
+  return format_time(time, format, gmtime_r);
+}
+
+std::string format_local(UtcTime time, const char* format) {
+  ::tzset();  // localtime_r alone may not look at the zone
+  return format_time(time, format, localtime_r);
 }
 
 }  // namespace vezuz_izev

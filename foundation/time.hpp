@@ -21,7 +21,9 @@ std::string now_rfc3339(int fraction_digits);
 // Any offset, any number of fraction digits; nothing where the text is no RFC 3339 time.
 std::optional<UtcTime> parse_rfc3339(std::string_view text);
 
-// strftime's letters, in UTC: "%Y-%m-%d %H:%M UTC".
+// strftime's letters: "%Y-%m-%d %H:%M UTC". For a fixed offset add it to the time; the local form takes the
+// offset that this machine's zone had at that time.
 std::string format_utc(UtcTime time, const char* format);
+std::string format_local(UtcTime time, const char* format);
 
 }  // namespace vezuz_izev

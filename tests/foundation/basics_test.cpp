@@ -62,6 +62,13 @@ TEST(Time, reads_what_others_write) {
     EXPECT_FALSE(parse_rfc3339(text)) << text;
 }
 
+TEST(Time, is_shown_in_the_zone_of_the_place_and_day) {
+  ::setenv("TZ", "EST5EDT,M3.2.0,M11.1.0", 1);
+  EXPECT_EQ(format_local(*parse_rfc3339("2026-01-05T02:04:09Z"), "%d/%m/%Y %H:%M:%S"), "04/01/2026 21:04:09");
+  EXPECT_EQ(format_local(*parse_rfc3339("2026-07-05T02:04:09Z"), "%d/%m/%Y %H:%M:%S"), "04/07/2026 22:04:09");
+  ::unsetenv("TZ");
+}
+
 TEST(Crypto, opens_only_what_was_sealed) {
   const Bytes key(32, 1), nonce(12, 2);
   Bytes sealed = aes_gcm_seal(key, nonce, as_bytes("head"), as_bytes("1234"));
