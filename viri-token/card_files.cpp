@@ -76,10 +76,6 @@ bool holds_whole_element(ByteView bytes) {
 
 }  // namespace
 
-std::unexpected<ViriTokenError> unexpected_status(std::string_view what, std::uint16_t status) {
-  return protocol_failure(fmt::format("{} returned unexpected SW={:04X}", what, status));
-}
-
 TokenResult<> select_application(SecureChannel& channel) {
   constexpr std::pair<std::uint16_t, const char*> STEPS[] = {
       {card_facts::MASTER_FILE, "token master file was not found"},
@@ -102,7 +98,9 @@ TokenResult<Bytes> read_element(SecureChannel& channel, std::uint16_t file) {
   if (!contents) return contents;
   ByteView rest = *contents;
   const auto element = der::take(rest);
-  if (!element) return protocol_failure(fmt::format("file {:04X} holds no whole object", file));
+  if (!element)
+    return token_failure(ViriTokenError::Kind::certificate_parsing,
+                         fmt::format("file {:04X} holds no whole object", file));
   contents->resize(element->whole.size());
   return contents;
 }

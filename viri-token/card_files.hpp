@@ -5,9 +5,6 @@
 // The token's file system, as far as it is read. For the token library's own use.
 namespace vezuz_izev {
 
-// "PIN retry query returned unexpected SW=6A88"
-std::unexpected<ViriTokenError> unexpected_status(std::string_view what, std::uint16_t status);
-
 // Files, PIN and keys are reached only from here.
 TokenResult<> select_application(SecureChannel& channel);
 

@@ -128,6 +128,12 @@ TokenResult<CardCertificate> read_certificate(SecureChannel& channel, const List
                          .identifier = object.identifier};
 }
 
+// An entry may outlive its certificate. That must not hide the others.
+bool is_lost(const ViriTokenError& error) {
+  constexpr std::uint32_t NO_SUCH_FILE = 0x6A82;
+  return error.kind == ViriTokenError::Kind::certificate_parsing || error.code == NO_SUCH_FILE;
+}
+
 const ListedObject* find_key(const std::vector<ListedObject>& keys, const CardCertificate& certificate) {
   const auto key = std::ranges::find(keys, certificate.identifier, &ListedObject::identifier);
   return key == keys.end() ? nullptr : &*key;
@@ -168,12 +174,18 @@ TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& 
   if (!keys) return std::unexpected(keys.error());
 
   std::vector<CardCertificate> certificates;
+  std::optional<ViriTokenError> last_loss;
   for (const ListedObject& object : *objects) {
     auto certificate = read_certificate(channel, object);
+    if (!certificate && is_lost(certificate.error())) {
+      last_loss = certificate.error();
+      continue;
+    }
     if (!certificate) return std::unexpected(certificate.error());
     certificate->has_private_key = find_key(*keys, *certificate) != nullptr;
     certificates.push_back(std::move(*certificate));
   }
+  if (certificates.empty() && last_loss) return std::unexpected(*last_loss);
   return certificates;
 }
 
@@ -187,6 +199,7 @@ TokenResult<std::optional<CardKeyPair>> enumerate_card_certificates(SecureChanne
 
   for (const ListedObject& object : *objects) {
     auto certificate = read_certificate(channel, object);
+    if (!certificate && is_lost(certificate.error())) continue;
     if (!certificate) return std::unexpected(certificate.error());
     if (!is_named_by(*certificate, certificate_id) || (filter && !filter(*certificate))) continue;
 

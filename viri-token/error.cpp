@@ -59,6 +59,13 @@ std::unexpected<ViriTokenError> protocol_failure(std::string text) {
   return token_failure(ViriTokenError::Kind::protocol, std::move(text));
 }
 
+// "PIN retry query returned unexpected SW=6A88"
+std::unexpected<ViriTokenError> unexpected_status(std::string_view what, std::uint16_t status) {
+  return std::unexpected(ViriTokenError{.kind = ViriTokenError::Kind::protocol,
+                                        .text = fmt::format("{} returned unexpected SW={:04X}", what, status),
+                                        .code = status});
+}
+
 std::unexpected<ViriTokenError> pcsc_failure(std::string_view call, long code) {
   return std::unexpected(ViriTokenError{ViriTokenError::Kind::pcsc, pcsc_stringify_error(code),
                                         std::string(call), static_cast<std::uint32_t>(code)});

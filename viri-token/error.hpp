@@ -26,9 +26,9 @@ struct ViriTokenError {
   };
 
   Kind kind;
-  std::string text;                              // what the display text is filled with
-  std::string call = {};                         // pcsc and usb: the call that failed
-  std::uint32_t code = 0;                        // pcsc: its return code; usb: errno
+  std::string text;        // what the display text is filled with
+  std::string call = {};   // pcsc and usb: the call that failed
+  std::uint32_t code = 0;  // pcsc: its return code; usb: errno; else the card's status word, if that was it
   std::optional<unsigned> remaining_tries = {};  // the two PIN kinds, when the token told them
 
   bool no_card_present() const;  // the reader was reached, but is empty
@@ -43,6 +43,7 @@ using TokenResult = std::expected<T, ViriTokenError>;
 // `return token_failure(ViriTokenError::Kind::protocol, "...")` from any function that returns a TokenResult.
 std::unexpected<ViriTokenError> token_failure(ViriTokenError::Kind kind, std::string text = {});
 std::unexpected<ViriTokenError> protocol_failure(std::string text);
+std::unexpected<ViriTokenError> unexpected_status(std::string_view what, std::uint16_t status);
 std::unexpected<ViriTokenError> pcsc_failure(std::string_view call, long code);
 std::unexpected<ViriTokenError> usb_failure(std::string_view call, int error_number);
 

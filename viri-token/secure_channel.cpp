@@ -75,8 +75,7 @@ TokenResult<Bytes> send_plain(CardConnection& card, ByteView command, std::strin
   if (!answer) return answer;
   if (answer->size() < 2) return protocol_failure(fmt::format("{} returned no status word", name));
   const std::uint16_t status = big_endian(ByteView(*answer).last(2));
-  if (status != SUCCESS)
-    return protocol_failure(fmt::format("{} returned unexpected SW={:04X}", name, status));
+  if (status != SUCCESS) return unexpected_status(name, status);
   answer->resize(answer->size() - 2);
   return answer;
 }

@@ -130,6 +130,7 @@ TokenResult<unsigned> authenticate_card_pin(SecureChannel& channel, const Secret
   if (!answer) return std::unexpected(answer.error());
   if (!answer->ok())
     return std::unexpected(ViriTokenError{.kind = ViriTokenError::Kind::pin_rejected,
+                                          .code = answer->status,
                                           .remaining_tries = tries_told_by(answer->status)});
   return tries;
 }

@@ -34,7 +34,8 @@ TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& po
 TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader = {});
 
 // These look through the ports for the token that holds the certificate, passing over those that cannot be
-// read; when none holds it, an error tells of a port that another program keeps for itself. All digests are signed through one secure channel and after one presentation of the PIN.
+// read; when none holds it, an error tells of a port that another program keeps for itself. All digests are
+// signed through one secure channel and after one presentation of the PIN.
 //
 //   const auto ports = pcsc_ports();
 //   auto signatures = sign_sha256_digests_on_token(*ports, {fingerprint}, pin, digests);

@@ -64,7 +64,7 @@ TEST(HostileCard, is_refused_with_a_reason) {
        }},
       {"more than was read", "token returned more than was read",
        when(READ, [](auto&, auto& answer) { answer.data.resize(230, 0x30); })},
-      {"nothing at all", "file 3101 holds no whole object",
+      {"nothing at all", "certificate parsing failed: file 3101 holds no whole object",
        when(READ,
             [](auto& command, auto& answer) {
               if (command.expected_length == 216 && answer.data.size() > 1 && answer.data[1] == 0x82)
@@ -121,7 +121,7 @@ TEST(HostileCard, may_fill_its_lists_with_anything) {
       {SoftwareCard::CERTIFICATE_LIST, der::sequence({der::sequence({})}), "token object list is malformed"},
       {SoftwareCard::FIRST_CERTIFICATE, der::sequence({der::sequence({})}),
        "certificate parsing failed: token object is not an X.509 certificate"},
-      {SoftwareCard::FIRST_CERTIFICATE, {}, "file 3101 holds no whole object"},
+      {SoftwareCard::FIRST_CERTIFICATE, {}, "certificate parsing failed: file 3101 holds no whole object"},
       {SoftwareCard::KEY_LIST, {}, "no connected ePass2003 token contains the requested certificate"},
   };
   for (const Case& c : cases) {

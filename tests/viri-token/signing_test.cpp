@@ -50,6 +50,21 @@ TEST_F(Token, shows_its_certificates_in_order) {
                           ::testing::Truly([](auto& c) { return !c.certificate.has_private_key; })));
 }
 
+TEST_F(Token, may_have_lost_other_certificates) {
+  SoftwareCard old_card({{expired}, {foreign}, {person}}, PIN);
+  const auto port = software_ports({&old_card});
+  old_card.write_file(SoftwareCard::FIRST_CERTIFICATE, {});
+  old_card.set_faults({.in_answer = [](const SoftwareCard::Command& command, SoftwareCard::Answer& answer) {
+    const bool selects_the_second = command.instruction == 0xA4 && command.data == Bytes{0x31, 0x02};
+    if (selects_the_second) answer = {{}, 0x6A82};
+  }});
+  const auto found = read_token_certificates(*port);
+  ASSERT_TRUE(found) << found.error().display_text();
+  ASSERT_EQ(found->size(), 1);
+  EXPECT_EQ(found->front().certificate.der(), person.certificate.der());
+  EXPECT_TRUE(sign_sha256_digests_on_token(*port, choice, pin, digests));
+}
+
 TEST_F(Token, signs_many_digests_with_one_channel_and_one_pin) {
   for (int i = 0; i < 255; ++i) digests.push_back(sha256(digests.back()));
   const auto signatures = sign_sha256_digests_on_token(*ports, choice, pin, digests);
