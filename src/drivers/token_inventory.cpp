@@ -64,7 +64,7 @@ std::vector<TelemetryEvent> take_arrivals_and_departures(TokenInventory& invento
 
 bool same_certificates(const std::vector<TokenCertificateEntry>& left,
                        const std::vector<TokenCertificateEntry>& right) {
-  return std::ranges::equal(left, right, [](const auto& one, const auto& other) {
+  return std::ranges::is_permutation(left, right, [](const auto& one, const auto& other) {
     return one.token_id == other.token_id && one.certificate_fingerprint == other.certificate_fingerprint;
   });
 }

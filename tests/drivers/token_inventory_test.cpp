@@ -68,9 +68,11 @@ TEST(TokenInventory, raises_the_epoch_only_when_tokens_or_certificates_differ) {
   const auto first = epoch_after({entry(FIRST)});
   EXPECT_EQ(epoch_after({entry(FIRST)}), first);
   EXPECT_EQ(epoch_after({entry(FIRST, "BB")}), first + 1);
-  EXPECT_EQ(epoch_after({}), first + 2);
+  const auto two = epoch_after({entry(FIRST), entry(SECOND)});
+  EXPECT_EQ(epoch_after({entry(SECOND), entry(FIRST)}), two) << "the readers changed places";
+  EXPECT_EQ(epoch_after({}), two + 1);
   invalidate_token_registry(inventory);
-  EXPECT_EQ(inventory.token_epoch, first + 3);
+  EXPECT_EQ(inventory.token_epoch, two + 2);
 }
 
 TEST(TokenInventory, forgets_the_pins_of_tokens_that_are_gone) {
