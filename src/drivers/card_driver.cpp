@@ -8,6 +8,7 @@
 
 #include "drivers/token_inventory.hpp"
 #include "foundation/text.hpp"
+#include "settings/settings.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -16,8 +17,11 @@ using Kind = ViriTokenError::Kind;
 
 constexpr const char* TOKEN_GONE = "USB token không còn tồn tại hoặc đã bị rút";
 constexpr const char* TOKEN_SILENT = "USB token không phản hồi; hãy rút ra rồi cắm lại";
-constexpr const char* TOKEN_HELD = "chương trình khác đang giữ USB token";
-constexpr const char* SERVICE_GONE = "dịch vụ thẻ thông minh (pcscd) chưa chạy";
+constexpr const char* TOKEN_HELD =
+    "chương trình khác đang giữ USB token; hãy đóng chương trình đó rồi thử lại";
+constexpr const char* SERVICE_GONE =
+    "dịch vụ thẻ thông minh (pcscd) chưa chạy; hãy cài gói pcscd hoặc chạy lệnh: sudo systemctl start "
+    "pcscd.socket";
 
 struct Meaning {
   Kind kind;
@@ -60,9 +64,14 @@ std::string unavailable_message(const ViriTokenError& error) {
 
 ServiceError pin_error(const ViriTokenError& error) {
   if (error.remaining_tries == 0u)
-    return {"pin_blocked", "USB token đã bị khóa vì nhập sai mã PIN quá số lần"};
+    return {
+        "pin_blocked",
+        "USB token đã bị khóa vì nhập sai mã PIN quá số lần; hãy liên hệ nơi cấp chứng thư số để mở khóa"};
   if (error.kind == Kind::pin_tries_too_low)
-    return {"pin_retries_low", "USB token chỉ còn một lần thử mã PIN, nên mã PIN không được gửi tới token"};
+    return {
+        "pin_retries_low",
+        "USB token chỉ còn một lần thử mã PIN, nên mã PIN không được gửi tới token; hãy đăng nhập đúng một "
+        "lần bằng phần mềm quản lý token, hoặc liên hệ nơi cấp chứng thư số"};
   if (error.remaining_tries)
     return {"pin_incorrect", fmt::format("mã PIN không đúng, còn {} lần thử", *error.remaining_tries)};
   return {"pin_incorrect", "mã PIN không đúng"};
@@ -86,10 +95,10 @@ class ChosenPorts final : public TokenPorts {
 
 CardReadings::Reading read_port(TokenPorts& ports, const std::string& name) {
   ChosenPorts port(ports, {name});
-  auto certificates = read_token_certificates(port);
+  auto certificates = read_token_certificates(port, settings::TOKEN_START_KEYS);
   // Another program may have reset the card meanwhile. Beside a token that was read nobody would ask again.
   const bool was_disturbed = !certificates && certificates.error().kind == Kind::pcsc;
-  return was_disturbed ? read_token_certificates(port) : certificates;
+  return was_disturbed ? read_token_certificates(port, settings::TOKEN_START_KEYS) : certificates;
 }
 
 CardReadings::Reading read_road(const CardRoad& road) {
@@ -227,7 +236,8 @@ TokenResult<Value> CardDriver::at_token(const std::string& fingerprint, const Op
           *names, [&](const std::string& name) { return std::ranges::count(last_seen->second, name) > 0; });
 
     ChosenPorts ports(*all_ports, std::move(*names));
-    TokenResult<Value> outcome = operation(ports, CertificateChoice{.certificate_id = fingerprint});
+    TokenResult<Value> outcome = operation(
+        ports, CertificateChoice{.certificate_id = fingerprint, .start_keys = settings::TOKEN_START_KEYS});
     // After any other error the PIN may have been presented, and once is enough.
     const bool is_elsewhere = !outcome && outcome.error().kind == Kind::not_found;
     if (!is_elsewhere) return outcome;

@@ -24,6 +24,10 @@ using Phase = TokenMonitorStatus::Phase;
 constexpr const char* PIN = "12345678";
 const TokenMonitorStatus READY{Phase::ready};
 
+constexpr const char* NO_DAEMON =
+    "dịch vụ thẻ thông minh (pcscd) chưa chạy; hãy cài gói pcscd hoặc chạy lệnh: sudo systemctl start "
+    "pcscd.socket";
+
 class LiveInventoryTest : public ::testing::Test {
  protected:
   void SetUp() override {
@@ -145,13 +149,13 @@ TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
               "USB token không còn tồn tại hoặc đã bị rút");
     wait_until(0);
   }
-  EXPECT_EQ(interrupted_at(0x2A, [this] { daemon->crash(); }), "dịch vụ thẻ thông minh (pcscd) chưa chạy");
+  EXPECT_EQ(interrupted_at(0x2A, [this] { daemon->crash(); }), NO_DAEMON);
 }
 
 TEST_F(LiveInventoryTest, recovers_when_the_daemon_comes_back) {
   daemon->stop();
   start_monitor();
-  const TokenMonitorStatus no_daemon{Phase::failed, "dịch vụ thẻ thông minh (pcscd) chưa chạy"};
+  const TokenMonitorStatus no_daemon{Phase::failed, NO_DAEMON};
   wait_until(0, no_daemon);
 
   reader.emplace(card);
