@@ -114,7 +114,7 @@ JsonResult<T> json_integer(const Json& value) {
 // Puts the place of the value that holds the faulty one in front: "doc" or "[0]".
 void add_to_path(JsonFault& fault, std::string_view place);
 
-// Readers made of another: an array of such values, and a value or null.
+// A reader of arrays, made of the reader of their elements.
 template <class Read>
 auto json_list(Read read) {
   return [read](const Json& value) {
@@ -130,17 +130,6 @@ auto json_list(Read read) {
       list->push_back(std::move(*result));
     }
     return list;
-  };
-}
-
-template <class Read>
-auto json_nullable(Read read) {
-  return [read](const Json& value) {
-    using Value = typename std::invoke_result_t<Read, const Json&>::value_type;
-    JsonResult<std::optional<Value>> nothing;
-    if (value.is_null()) return nothing;
-    auto result = read(value);
-    return result ? JsonResult<std::optional<Value>>(std::move(*result)) : std::unexpected(result.error());
   };
 }
 

@@ -51,10 +51,6 @@ std::string rfc3339(UtcTime time, int fraction_digits) {
   return text + 'Z';
 }
 
-std::string now_rfc3339(int fraction_digits) {
-  return rfc3339(system_time(), fraction_digits);
-}
-
 std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   const auto years = take_number(text, 4);
   if (!years || !take(text, "-")) return std::nullopt;

@@ -16,7 +16,6 @@ UtcTime system_time();
 
 // "2026-03-01T08:15:00.123Z"; `fraction_digits` from 0 to 9, cut and not rounded.
 std::string rfc3339(UtcTime time, int fraction_digits);
-std::string now_rfc3339(int fraction_digits);
 
 // Any offset, any number of fraction digits; nothing where the text is no RFC 3339 time.
 std::optional<UtcTime> parse_rfc3339(std::string_view text);

@@ -62,8 +62,7 @@ inline constexpr unsigned LAST_TRIES_KEPT = 1;  // never presented with this man
 
 // Signing: "manage security environment" and "perform security operation".
 inline constexpr Octets<2> CHOOSE_KEY{0x41, 0xB8};
-inline constexpr Octets<5> CHOOSE_KEY_DATA{0x80, 0x01, 0x84, 0x81,
-                                           0x02};  // the key's file identifier follows
+inline constexpr Octets<5> CHOOSE_KEY_DATA{0x80, 0x01, 0x84, 0x81, 0x02};  // then the key's file
 inline constexpr Octets<2> SIGN{0x80, 0x86};
 
 }  // namespace vezuz_izev::card_facts

@@ -9,10 +9,11 @@
 namespace vezuz_izev {
 
 struct CardCertificate {
-  Certificate
-      certificate;  // certificate.serial() is the serial text that the agent hands on, leading 00 included
+  Certificate certificate;
 
-  std::string serial_number;  // for PKCS#11: upper-case hexadecimal without leading zeros; "0" for zero
+  // Upper-case hexadecimal without leading zeros, "0" for zero, as PKCS#11 callers want it. The agent itself
+  // hands on certificate.serial().
+  std::string serial_number;
   std::string subject;
   std::string sha1_thumbprint;     // 40 upper-case digits
   std::string sha256_fingerprint;  // 64 upper-case digits

@@ -51,8 +51,8 @@ class TokenPorts {
  public:
   virtual ~TokenPorts() = default;
 
-  virtual TokenResult<std::vector<std::string>>
-  list() = 0;  // names of readers or devices, in the system's order
+  // Names of readers or devices, in the system's order. `connect` takes one that was listed last.
+  virtual TokenResult<std::vector<std::string>> list() = 0;
   virtual TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) = 0;
 
   // One port was asked for by name, so whatever keeps it from being read is an error and not passed over.

@@ -51,8 +51,8 @@ class DriverRegistry {
     std::unique_ptr<TokenDriver> driver;
   };
 
-  void append(std::string name_space,
-              std::unique_ptr<TokenDriver> driver);  // throws for a repeated namespace
+  // Throws for a namespace that is there already.
+  void append(std::string name_space, std::unique_ptr<TokenDriver> driver);
   Result<TokenDriver*> driver_of(std::string_view token_id) const;
   const std::vector<Entry>& entries() const { return entries_; }
 

@@ -32,8 +32,8 @@ class SoftwareCard {
 
   // Both run while a command is served and must not call the card.
   struct Faults {
-    std::function<void(const Command&, Answer&)>
-        in_answer;                        // before it is sealed, so that the host takes it for true
+    // Before the answer is sealed, so that the host takes it for true.
+    std::function<void(const Command&, Answer&)> in_answer;
     std::function<void(Bytes&)> on_wire;  // after that
   };
 
