@@ -33,6 +33,15 @@ TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::s
   return OpenToken{std::move(*connection), std::move(*transaction), std::move(*channel)};
 }
 
+// No certificates where the port holds no token.
+TokenResult<std::vector<CardCertificate>> read_port(TokenPorts& ports, const std::string& port,
+                                                    const StartKeys& keys) {
+  auto token = open_token(ports, port, keys);
+  if (!token) return std::unexpected(token.error());
+  if (!*token) return {};
+  return read_card_certificates((*token)->channel);
+}
+
 // A PIN that cannot be one is refused before any card is touched.
 TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice,
                                       const SecretText& pin) {
@@ -64,9 +73,10 @@ TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& po
   std::vector<PortCertificate> found;
   std::optional<ViriTokenError> last_error;
   for (const std::string& port : *names) {
-    auto token = open_token(ports, port, start_keys);
-    if (token && !*token) continue;
-    auto certificates = token ? read_card_certificates((*token)->channel) : std::unexpected(token.error());
+    auto certificates = read_port(ports, port, start_keys);
+    // Another program may have reset the card meanwhile.
+    const bool was_disturbed = !certificates && certificates.error().kind == ViriTokenError::Kind::pcsc;
+    if (was_disturbed) certificates = read_port(ports, port, start_keys);
     if (!certificates) {
       if (ports.is_named()) return std::unexpected(certificates.error());
       last_error = certificates.error();

@@ -62,8 +62,14 @@ std::string unavailable_message(const ViriTokenError& error) {
   return error.display_text();
 }
 
+// A card may say so in place of the tries that are left.
+bool pin_is_blocked(const ViriTokenError& error) {
+  constexpr std::uint32_t PIN_BLOCKED = 0x6983;
+  return error.remaining_tries == 0u || error.code == PIN_BLOCKED;
+}
+
 ServiceError pin_error(const ViriTokenError& error) {
-  if (error.remaining_tries == 0u)
+  if (pin_is_blocked(error))
     return {
         "pin_blocked",
         "USB token đã bị khóa vì nhập sai mã PIN quá số lần; hãy liên hệ nơi cấp chứng thư số để mở khóa"};
@@ -93,32 +99,6 @@ class ChosenPorts final : public TokenPorts {
   std::vector<std::string> names_;
 };
 
-CardReadings::Reading read_port(TokenPorts& ports, const std::string& name) {
-  ChosenPorts port(ports, {name});
-  auto certificates = read_token_certificates(port, settings::TOKEN_START_KEYS);
-  // Another program may have reset the card meanwhile. Beside a token that was read nobody would ask again.
-  const bool was_disturbed = !certificates && certificates.error().kind == Kind::pcsc;
-  return was_disturbed ? read_token_certificates(port, settings::TOKEN_START_KEYS) : certificates;
-}
-
-CardReadings::Reading read_road(const CardRoad& road) {
-  const auto ports = road.open();
-  const auto names = ports->list();
-  if (!names) return std::unexpected(names.error());
-
-  std::vector<PortCertificate> all;
-  std::optional<ViriTokenError> last_error;
-  for (const std::string& name : *names) {
-    auto certificates = read_port(*ports, name);
-    if (certificates)
-      std::ranges::move(*certificates, std::back_inserter(all));
-    else
-      last_error = certificates.error();
-  }
-  if (all.empty() && last_error) return std::unexpected(*last_error);
-  return all;
-}
-
 // A certificate without its key, or with a key of another kind, can be shown but not signed with.
 bool can_sign(const CardCertificate& card) {
   return card.has_private_key && card.certificate.rsa_modulus_size() > 0;
@@ -143,7 +123,7 @@ DriverCertificate driver_certificate(const std::string& name_space, const std::s
 // The token was there and spoke, but would not sign.
 ServiceError signing_error(const ViriTokenError& error) {
   ServiceError service_error = token_service_error(error);
-  if (error.kind == Kind::protocol) service_error.code = "signing_failed";
+  if (error.kind == Kind::protocol && !pin_is_blocked(error)) service_error.code = "signing_failed";
   return service_error;
 }
 
@@ -154,6 +134,7 @@ std::string fingerprint_of(std::string_view token_id) {
 }  // namespace
 
 ServiceError token_service_error(const ViriTokenError& error) {
+  if (pin_is_blocked(error)) return pin_error(error);
   switch (error.kind) {
     case Kind::pcsc:
     case Kind::usb:
@@ -179,7 +160,8 @@ ServiceError token_service_error(const ViriTokenError& error) {
 const CardReadings::Reading& CardReadings::along(const CardRoad& road) {
   const auto known = readings_.find(&road);
   if (known != readings_.end()) return known->second;
-  return readings_.emplace(&road, read_road(road)).first->second;
+  const auto ports = road.open();
+  return readings_.emplace(&road, read_token_certificates(*ports, settings::TOKEN_START_KEYS)).first->second;
 }
 
 Result<std::vector<DriverCertificate>> CardDriver::list_certificates(CardReadings& readings) {

@@ -122,6 +122,12 @@ TEST_F(CardDriverTest, keeps_the_last_pin_try_for_the_person) {
   EXPECT_EQ(card.tries(), 1);
   card.set_tries(0);
   EXPECT_EQ(pin_error(PIN), "pin_blocked");
+  card.set_faults({.in_answer = [](const SoftwareCard::Command& command, SoftwareCard::Answer& answer) {
+    const bool asks_for_tries = command.instruction == 0x82 && command.data.empty();
+    if (asks_for_tries) answer = {{}, 0x6983};  // "blocked", as other cards say it
+  }});
+  EXPECT_EQ(pin_error(PIN), "pin_blocked");
+  EXPECT_EQ(sign(person, {Sha256{}}).error().code, "pin_blocked");
 }
 
 TEST_F(CardDriverTest, signs_with_no_other_token_than_the_one_chosen) {
