@@ -119,8 +119,10 @@ void token_tab(const TokenMonitorStatus& monitor, const std::vector<TokenCertifi
          {.colour = palette::MONITOR_WARNING});
   }
   if (tokens.empty()) {
-    empty_state(Icon::usb_token, "Chưa có token khả dụng",
-                "Hãy cắm USB Token vào máy. Chứng thư sẽ tự hiện ở đây.");
+    // After a failure the line above says what to do.
+    empty_state(
+        Icon::usb_token, "Chưa có token khả dụng",
+        monitor.phase == Phase::failed ? "" : "Hãy cắm USB Token vào máy. Chứng thư sẽ tự hiện ở đây.");
     return;
   }
   const Scroll scroll(scroll_area);

@@ -12,6 +12,10 @@ class SignerBackend {
   virtual ~SignerBackend() = default;
 
   virtual Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() = 0;  // reads every token afresh
+
+  // Names, for people, what the last list left out because its time was over. Empty when nothing was.
+  virtual std::string expired_certificates() { return {}; }
+
   virtual Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
                                                           SecretText pin) = 0;
   virtual Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string token_id,

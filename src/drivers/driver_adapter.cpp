@@ -1,5 +1,8 @@
 #include "drivers/driver_adapter.hpp"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <exception>
 
 #include "drivers/adapter_rules.hpp"
@@ -21,6 +24,18 @@ class DriverAdapter::Tokens {
       if (auto entry = driver_certificate_entry(certificate, system_time()))
         entries.push_back(std::move(*entry));
     return entries;
+  }
+
+  std::string expired_certificates() {
+    std::lock_guard lock(one_operation_);
+    std::vector<std::string> expired;
+    for (const DriverCertificate& driver : certificates_) {
+      const auto certificate = Certificate::parse(driver.certificate_der);
+      const auto end = certificate ? certificate->not_after() : std::nullopt;
+      if (end && *end <= system_time())
+        expired.push_back(fmt::format("{} ({})", driver.label, format_utc(*end, "%Y-%m-%d")));
+    }
+    return fmt::format("{}", fmt::join(expired, ", "));
   }
 
   Result<std::vector<TokenSignature>> sign(std::string_view token_id, const std::vector<Sha256>& digests,
@@ -154,6 +169,10 @@ DriverAdapter::DriverAdapter(DriverRegistry registry)
 
 Task<Result<std::vector<TokenCertificateEntry>>> DriverAdapter::list_tokens() {
   return run_token_work([tokens = tokens_] { return tokens->list(); });
+}
+
+std::string DriverAdapter::expired_certificates() {
+  return tokens_->expired_certificates();
 }
 
 Task<Result<TokenSignature>> DriverAdapter::sign_sha256_digest(std::string token_id, Sha256 digest,

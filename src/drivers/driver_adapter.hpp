@@ -14,6 +14,7 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
   explicit DriverAdapter(DriverRegistry registry);
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
+  std::string expired_certificates() override;
   Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
                                                   SecretText pin) override;
   Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string token_id,

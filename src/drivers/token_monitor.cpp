@@ -68,6 +68,14 @@ std::uint64_t current_generation(const TokenRegistry& registry) {
   return registry.generation;
 }
 
+// The holder of an expired certificate has plugged the token in and must hear why none is listed.
+TokenMonitorStatus status_without_tokens(SignerBackend& backend) {
+  const std::string expired = backend.expired_certificates();
+  if (expired.empty()) return {Phase::ready};
+  return {Phase::failed,
+          fmt::format("chứng thư đã hết hạn: {}; hãy liên hệ nơi cấp chứng thư số để gia hạn", expired)};
+}
+
 // The thread "pcsc-token-watcher", for as long as this lives.
 class PcscWatcherThread {
  public:
@@ -156,8 +164,9 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
       continue;
     }
     failures = 0;
+    auto status = list->empty() ? status_without_tokens(*tokens.backend) : TokenMonitorStatus{Phase::ready};
     if (diff_token_inventory(*tokens.inventory, generation, std::move(*list)))
-      publish_token_status(*monitor, generation, {Phase::ready});
+      publish_token_status(*monitor, generation, std::move(status));
     else
       request_refresh(*monitor);
   }

@@ -129,6 +129,19 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
   EXPECT_EQ(sign(token_id("fpt", fpt)).error().code, "token_not_found");
 }
 
+TEST_F(LiveInventoryTest, says_that_the_only_certificate_has_expired) {
+  const testing::Identity old = make_identity({.issuer_name = "VIRI ROOT CA", .valid_until = -1h}, 2);
+  SoftwareCard old_card({{old}}, PIN);
+  start_monitor();
+  reader.emplace(old_card);
+  reader->insert();
+  const std::string date = format_utc(old.certificate.not_after().value(), "%Y-%m-%d");
+  wait_until(0, {Phase::failed, "chứng thư đã hết hạn: VIRI-CA · " + *old.certificate.subject_common_name() +
+                                    " (" + date + "); hãy liên hệ nơi cấp chứng thư số để gia hạn"});
+  reader->remove();
+  wait_until(0);
+}
+
 // With the PIN's challenge, the PIN or the signature on its way.
 TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
   start_monitor();
