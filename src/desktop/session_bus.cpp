@@ -4,6 +4,7 @@
 #include <gio/gio.h>
 
 #include <algorithm>
+#include <array>
 
 #include "async/process.hpp"
 #include "desktop/display_text.hpp"
@@ -77,12 +78,14 @@ class PortalRequest {
     std::string sender = g_dbus_connection_get_unique_name(bus_.get()) + 1;
     std::ranges::replace(sender, '.', '_');
     const std::string object = "/org/freedesktop/portal/desktop/request/" + sender + "/" + token_;
-    response_subscription_ = g_dbus_connection_signal_subscribe(
-        bus_.get(), PORTAL, "org.freedesktop.portal.Request", "Response", object.c_str(), nullptr,
-        G_DBUS_SIGNAL_FLAGS_NONE, take_response, this, nullptr);
+    subscriptions_ = {
+        listen(PORTAL, "org.freedesktop.portal.Request", "Response", object.c_str(), nullptr, take_response),
+        listen("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged", nullptr, PORTAL,
+               take_new_owner)};
   }
   ~PortalRequest() {
-    g_dbus_connection_signal_unsubscribe(bus_.get(), response_subscription_);
+    for (const guint subscription : subscriptions_)
+      g_dbus_connection_signal_unsubscribe(bus_.get(), subscription);
     while (g_main_context_iteration(context_, false)) {
     }
     g_main_context_pop_thread_default(context_);
@@ -95,10 +98,7 @@ class PortalRequest {
 
   // To be called when the portal has taken the request. Empty when the person cancelled it.
   const Variant& wait_for_results() {
-    const guint watch = g_bus_watch_name_on_connection(bus_.get(), PORTAL, G_BUS_NAME_WATCHER_FLAGS_NONE,
-                                                       nullptr, portal_vanished, this, nullptr);
     while (!answered_) g_main_context_iteration(context_, true);
-    g_bus_unwatch_name(watch);
     return results_;
   }
 
@@ -113,14 +113,23 @@ class PortalRequest {
     request->answered_ = true;
     if (outcome == 0) request->results_ = std::move(owned);
   }
-  static void portal_vanished(GDBusConnection*, const char*, gpointer self) {
-    static_cast<PortalRequest*>(self)->answered_ = true;
+  static void take_new_owner(GDBusConnection*, const char*, const char*, const char*, const char*,
+                             GVariant* parameters, gpointer self) {
+    const char* owner = nullptr;
+    g_variant_get_child(parameters, 2, "&s", &owner);
+    if (!*owner) static_cast<PortalRequest*>(self)->answered_ = true;
+  }
+
+  guint listen(const char* sender, const char* interface, const char* signal, const char* object,
+               const char* argument, GDBusSignalCallback callback) {
+    return g_dbus_connection_signal_subscribe(bus_.get(), sender, interface, signal, object, argument,
+                                              G_DBUS_SIGNAL_FLAGS_NONE, callback, this, nullptr);
   }
 
   const Connection& bus_;
   GMainContext* context_;
   std::string token_ = "direr" + hex_lower(random_uuid());
-  guint response_subscription_;
+  std::array<guint, 2> subscriptions_;
   bool answered_ = false;
   Variant results_;
 };
