@@ -9,6 +9,7 @@
 #include "desktop/drawing.hpp"
 #include "desktop/main_window.hpp"
 #include "desktop/session_bus.hpp"
+#include "foundation/text.hpp"
 #include "foundation/user_directories.hpp"
 #include "signing/token_choice.hpp"
 
@@ -147,8 +148,9 @@ void tick_every_second(DesktopApp& app) {
 }
 
 void copy_module_path(DesktopApp& app) {
-  const auto path = user_data_directory().value_or(".") / "vezuz_izev/pkcs11/libradazez_usb_token_pkcs11.so";
-  app.shell.copy_to_clipboard(displayable(path.native()));
+  const std::filesystem::path path =
+      user_data_directory().value_or(".") / "vezuz_izev/pkcs11/libradazez_usb_token_pkcs11.so";
+  app.shell.copy_to_clipboard(is_utf8(path.native()) ? path.native() : displayable(path.native()));
   app.remote_status = "Đã sao chép đường dẫn module PKCS#11 để cấu hình thủ công cho phần mềm bên ngoài.";
   app.remote_reconnecting = false;
 }

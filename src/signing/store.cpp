@@ -14,7 +14,7 @@ namespace vezuz_izev {
 namespace {
 
 constexpr std::int64_t SCHEMA_VERSION = 2;
-constexpr auto PKCS11_COMPLETION_LIMIT = std::chrono::seconds(600);
+constexpr auto COMPLETION_LIMIT = std::chrono::seconds(600);
 
 struct StateName {
   SigningRequestState state;
@@ -85,6 +85,26 @@ CREATE INDEX signing_requests_client_request_latest
   ON signing_requests (origin, client_request_id, created_at DESC);
 PRAGMA user_version = 2;
 )";
+
+// Requests that stay unfinished although nobody works on them any more.
+struct LeftOver {
+  const char* find;  // the identifiers of those created at ?1 or before
+  const char* error_code;
+  const char* source;  // as the audit log names it
+};
+
+constexpr LeftOver OF_THE_MODULE{
+    "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
+    " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
+    "completion_unconfirmed", "pkcs11_reconciliation"};
+constexpr LeftOver NEVER_CONFIRMED{
+    "SELECT id FROM signing_requests WHERE origin NOT GLOB 'PKCS#11 · *' AND state IN"
+    " ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation') AND created_at <= ?1",
+    "request_cancelled", "abandoned_request"};
+constexpr LeftOver NEVER_FINISHED{
+    "SELECT id FROM signing_requests WHERE origin NOT GLOB 'PKCS#11 · *' AND state = 'signing'"
+    " AND created_at <= ?1",
+    "completion_unconfirmed", "abandoned_request"};
 
 bool is_terminal(SigningRequestState state) {
   return std::ranges::find(STATE_NAMES, state, &StateName::state)->terminal;
@@ -210,6 +230,21 @@ class SignerStore::Operation {
   void audit(std::string_view event, std::string_view subject, JsonObject details) {
     database().run("INSERT INTO audit_log (event, subject, details_json, created_at) VALUES (?1, ?2, ?3, ?4)",
                    {event, subject, write_json(std::move(details)), now()});
+  }
+
+  int fail_left_over(const LeftOver& kind) {
+    std::vector<std::string> ids;
+    database().select(kind.find, {rfc3339(state_.clock() - COMPLETION_LIMIT, 3)},
+                      [&ids](auto& row) { ids.push_back(row.text(0)); });
+    const std::string resolved_at = now();
+    for (const std::string& id : ids) {
+      database().run(
+          "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1",
+          {id, resolved_at, kind.error_code});
+      audit("signing_request.state_changed", id,
+            {{"errorCode", kind.error_code}, {"source", kind.source}, {"state", "failed"}});
+    }
+    return static_cast<int>(ids.size());
   }
 
   StoreResult<> finish() {
@@ -421,26 +456,14 @@ StoreResult<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests
 }
 
 StoreResult<int> SignerStore::reconcile_pkcs11_requests() {
-  const std::string cutoff = rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3);
   Operation operation(*state_, Operation::changes);
-  std::vector<std::string> unfinished;
-  operation.database().select(
-      "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
-      " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
-      {cutoff}, [&](auto& row) { unfinished.push_back(row.text(0)); });
+  const int failed = operation.fail_left_over(OF_THE_MODULE);
+  return operation.finish(failed);
+}
 
-  const std::string resolved_at = operation.now();
-  int failed = 0;
-  for (const std::string& id : unfinished) {
-    failed += operation.database().run(
-        "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = "
-        "'completion_unconfirmed'"
-        " WHERE id = ?1 AND state IN ('pending_confirmation', 'signing')",
-        {id, resolved_at});
-    operation.audit(
-        "signing_request.state_changed", id,
-        {{"errorCode", "completion_unconfirmed"}, {"source", "pkcs11_reconciliation"}, {"state", "failed"}});
-  }
+StoreResult<int> SignerStore::fail_abandoned_requests() {
+  Operation operation(*state_, Operation::changes);
+  const int failed = operation.fail_left_over(NEVER_CONFIRMED) + operation.fail_left_over(NEVER_FINISHED);
   return operation.finish(failed);
 }
 

@@ -101,6 +101,10 @@ class SignerStore {
   // Fails PKCS#11 requests whose module has not reported for ten minutes; returns how many.
   StoreResult<int> reconcile_pkcs11_requests();
 
+  // The same for websites' requests: the agent was killed, or its disk was full, before their outcome was
+  // recorded.
+  StoreResult<int> fail_abandoned_requests();
+
  private:
   class Operation;
   struct State;

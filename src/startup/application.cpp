@@ -33,8 +33,8 @@ Startup prepare_localhost_tls(AppConfig& config) {
 StoreResult<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
   auto store = SignerStore::open(path);
   if (!store) return store;
-  if (const auto reconciled = (*store)->reconcile_pkcs11_requests(); !reconciled)
-    return std::unexpected(reconciled.error());
+  if (const auto failed = (*store)->fail_abandoned_requests(); !failed)
+    return std::unexpected(failed.error());
   return store;
 }
 

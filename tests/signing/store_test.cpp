@@ -198,6 +198,25 @@ TEST(Store, fails_only_old_unfinished_requests_of_the_module) {
   EXPECT_EQ(store->find_request("website").value()->state, SigningRequestState::pending_confirmation);
 }
 
+TEST(Store, closes_what_a_killed_agent_left_open) {
+  UtcTime now = parse_rfc3339("2026-03-01T08:00:00Z").value();
+  const auto store = SignerStore::open(":memory:", [&] { return now; }).value();
+  for (const char* id : {"asked", "signed", "done"}) ASSERT_TRUE(store->insert_signing_request(request(id)));
+  ASSERT_TRUE(store->update_request_state("signed", SigningRequestState::signing));
+  ASSERT_TRUE(store->update_request_state("done", SigningRequestState::succeeded));
+  ASSERT_TRUE(store->insert_signing_request(request("module", "c", "PKCS#11 · Trình đọc PDF")));
+  now += 1ms;
+  ASSERT_TRUE(store->insert_signing_request(request("young")));
+
+  now += 600s - 1ms;
+  EXPECT_EQ(store->fail_abandoned_requests().value(), 2);
+  EXPECT_EQ(store->find_request("asked").value()->error_code, "request_cancelled");
+  EXPECT_EQ(store->find_request("signed").value()->error_code, "completion_unconfirmed");
+  EXPECT_EQ(store->find_request("done").value()->state, SigningRequestState::succeeded);
+  for (const char* id : {"module", "young"})
+    EXPECT_EQ(store->find_request(id).value()->state, SigningRequestState::pending_confirmation) << id;
+}
+
 TEST(Store, does_all_of_an_operation_or_nothing) {
   const StateFile file;
   const auto store = SignerStore::open(file.path()).value();
