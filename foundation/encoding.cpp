@@ -1,6 +1,7 @@
 #include "foundation/encoding.hpp"
 
 #include "foundation/crypto.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -73,13 +74,6 @@ std::string hex(ByteView bytes, std::string_view digits) {
   return text;
 }
 
-int hex_value(char digit) {
-  if (digit >= '0' && digit <= '9') return digit - '0';
-  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
-  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
-  return -1;
-}
-
 }  // namespace
 
 std::string base64(ByteView bytes) {
@@ -111,12 +105,35 @@ std::optional<Bytes> decode_hex(std::string_view text) {
   Bytes bytes;
   bytes.reserve(text.size() / 2);
   for (std::size_t i = 0; i < text.size(); i += 2) {
-    const int high = hex_value(text[i]);
-    const int low = hex_value(text[i + 1]);
-    if (high < 0 || low < 0) return std::nullopt;
-    bytes.push_back(static_cast<std::uint8_t>(high << 4 | low));
+    const auto high = hex_digit(text[i]), low = hex_digit(text[i + 1]);
+    if (!high || !low) return std::nullopt;
+    bytes.push_back(static_cast<std::uint8_t>(*high << 4 | *low));
   }
   return bytes;
+}
+
+std::optional<int> hex_digit(char digit) {
+  if (is_ascii_digit(digit)) return digit - '0';
+  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
+  return std::nullopt;
+}
+
+std::optional<std::string> collect_hex_digits(std::string_view text) {
+  text = trim(text);
+  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
+  std::string digits;
+  for (const char character : ascii_upper(text)) {
+    if (character == ' ' || character == '-' || character == ':') continue;
+    if (!hex_digit(character)) return std::nullopt;
+    digits += character;
+  }
+  return digits;
+}
+
+std::string_view without_leading_zeros(std::string_view digits) {
+  const std::size_t first = digits.find_first_not_of('0');
+  return first == digits.npos ? "0" : digits.substr(first);
 }
 
 Uuid random_uuid() {

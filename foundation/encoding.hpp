@@ -20,6 +20,13 @@ std::optional<Bytes> decode_base64url(std::string_view text);
 std::string hex_upper(ByteView bytes);
 std::string hex_lower(ByteView bytes);
 std::optional<Bytes> decode_hex(std::string_view text);  // either case, an even number of digits
+std::optional<int> hex_digit(char digit);                // its value
+
+// The digits of a fingerprint or serial number as people write it, in upper case: without "0x", white space
+// around, spaces, '-' and ':'. Nothing when anything else stands there.
+std::optional<std::string> collect_hex_digits(std::string_view text);
+
+std::string_view without_leading_zeros(std::string_view digits);  // "0" for zero
 
 using Uuid = std::array<std::uint8_t, 16>;
 

@@ -31,10 +31,6 @@ struct Escape {
 constexpr Escape ESCAPES[] = {{'"', '"'},  {'\\', '\\'}, {'/', '/'},  {'b', '\b'},
                               {'f', '\f'}, {'n', '\n'},  {'r', '\r'}, {'t', '\t'}};
 
-bool is_digit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 // Every function that returns a boolean gives false after a fault.
 class Reader {
  public:
@@ -86,7 +82,7 @@ class Reader {
       default:
         break;
     }
-    if (is_digit(first) || first == '-') return read_number(value);
+    if (is_ascii_digit(first) || first == '-') return read_number(value);
     if (is_relaxed_ && first == '\'') return read_text(value);
     if (is_relaxed_ && std::string_view("+.IN").contains(first)) return read_number(value);
     return fail("expected value");
@@ -213,8 +209,8 @@ class Reader {
     for (const auto line_end : LINE_ENDS)
       if (take(line_end)) return true;  // the text goes on in the next line
     const char letter = text_[at_];
-    const bool is_digit_next = at_ + 1 < text_.size() && is_digit(text_[at_ + 1]);
-    if (is_digit(letter) && (letter != '0' || is_digit_next)) return fail("invalid escape");
+    const bool is_digit_next = at_ + 1 < text_.size() && is_ascii_digit(text_[at_ + 1]);
+    if (is_ascii_digit(letter) && (letter != '0' || is_digit_next)) return fail("invalid escape");
     ++at_;
     std::uint32_t code = 0;
     if (letter == 'x' && !read_hex(2, code)) return false;
@@ -306,7 +302,7 @@ class Reader {
 
   std::size_t skip_digits() {
     const std::size_t start = at_;
-    while (!is_at_end() && is_digit(text_[at_])) ++at_;
+    while (!is_at_end() && is_ascii_digit(text_[at_])) ++at_;
     return at_ - start;
   }
 

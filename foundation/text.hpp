@@ -20,6 +20,12 @@ std::string upper_case(std::string_view text);
 
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
+constexpr bool is_ascii_digit(char c) {
+  return c >= '0' && c <= '9';
+}
+constexpr bool is_ascii_letter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
 
 // The character that begins at `at`, which then moves behind it; nothing where the bytes are not UTF-8.
 std::optional<char32_t> next_character(std::string_view text, std::size_t& at);

@@ -4,6 +4,8 @@
 
 #include <ctime>
 
+#include "foundation/text.hpp"
+
 namespace vezuz_izev {
 namespace {
 
@@ -23,7 +25,7 @@ std::optional<int> take_number(std::string_view& text, std::size_t digits) {
   if (text.size() < digits) return std::nullopt;
   int value = 0;
   for (const char digit : text.substr(0, digits)) {
-    if (digit < '0' || digit > '9') return std::nullopt;
+    if (!is_ascii_digit(digit)) return std::nullopt;
     value = value * 10 + (digit - '0');
   }
   text.remove_prefix(digits);
@@ -69,7 +71,7 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   if (take(text, ".")) {
     std::int64_t unit = 100'000'000;
     std::size_t digits = 0;
-    while (!text.empty() && text.front() >= '0' && text.front() <= '9') {
+    while (!text.empty() && is_ascii_digit(text.front())) {
       fraction += nanoseconds((text.front() - '0') * unit);
       unit /= 10;
       ++digits;

@@ -8,6 +8,7 @@
 #include <charconv>
 #include <vector>
 
+#include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 
 // The URL Standard's parser (url.spec.whatwg.org) for the four schemes that have a host and a default port.
@@ -33,24 +34,11 @@ const WebScheme* web_scheme(std::string_view name) {
   return found == std::end(WEB_SCHEMES) ? nullptr : found;
 }
 
-bool is_alpha(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-bool is_digit(char c) {
-  return c >= '0' && c <= '9';
-}
 bool is_control(char c) {
   return static_cast<unsigned char>(c) < 0x20;
 }
 bool is_slash(char c) {
   return c == '/' || c == '\\';
-}
-
-std::optional<int> hex_digit(char c) {
-  if (is_digit(c)) return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return std::nullopt;
 }
 
 std::string percent_encode(std::string_view text, std::string_view encoded) {
@@ -112,7 +100,7 @@ std::vector<std::string_view> domain_labels(std::string_view domain) {
 
 bool ends_in_number(std::string_view domain) {
   const auto last = domain_labels(domain).back();
-  return ipv4_number(last) || (!last.empty() && std::ranges::all_of(last, is_digit));
+  return ipv4_number(last) || (!last.empty() && std::ranges::all_of(last, is_ascii_digit));
 }
 
 std::optional<std::string> parse_ipv4(std::string_view text) {
@@ -138,7 +126,7 @@ std::optional<std::uint32_t> embedded_ipv4(std::string_view text) {
   if (parts.size() != 4) return std::nullopt;
   std::uint32_t address = 0;
   for (const auto part : parts) {
-    const bool is_plain = !part.empty() && part.size() <= 3 && std::ranges::all_of(part, is_digit) &&
+    const bool is_plain = !part.empty() && part.size() <= 3 && std::ranges::all_of(part, is_ascii_digit) &&
                           (part.size() == 1 || part.front() != '0');
     const auto number = is_plain ? ipv4_number(part) : std::nullopt;
     if (!number || *number > 255) return std::nullopt;
@@ -339,9 +327,10 @@ std::optional<Url> parse(std::string_view text, const Url* base) {
   std::erase_if(clean, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
 
   std::string_view rest = clean;
-  const auto scheme_ends = std::ranges::find_if_not(
-      rest, [](char c) { return is_alpha(c) || is_digit(c) || c == '+' || c == '-' || c == '.'; });
-  const bool has_scheme = scheme_ends != rest.end() && *scheme_ends == ':' && is_alpha(rest.front());
+  const auto scheme_ends = std::ranges::find_if_not(rest, [](char c) {
+    return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
+  });
+  const bool has_scheme = scheme_ends != rest.end() && *scheme_ends == ':' && is_ascii_letter(rest.front());
   if (!has_scheme) return base ? parse_relative(*base, rest) : std::nullopt;
 
   std::string scheme = ascii_lower(take_until(rest, ":"));

@@ -22,11 +22,6 @@ struct ListedObject {
   std::size_t modulus_bits = 0;  // keys only
 };
 
-std::string without_leading_zeros(std::string digits) {
-  digits.erase(0, std::min(digits.find_first_not_of('0'), digits.size()));
-  return digits.empty() ? "0" : digits;
-}
-
 // A path leads from the master file down; its last two bytes are the file.
 std::optional<std::uint16_t> read_path(ByteView sequence) {
   const auto path = der::take(sequence, der::OCTET_STRING);
@@ -116,7 +111,7 @@ TokenResult<CardCertificate> read_certificate(SecureChannel& channel, const List
   if (!certificate)
     return token_failure(ViriTokenError::Kind::certificate_parsing,
                          "token object is not an X.509 certificate");
-  std::string serial_number = without_leading_zeros(certificate->serial());
+  std::string serial_number(without_leading_zeros(certificate->serial()));
   std::string subject = certificate->subject();
   std::string fingerprint = certificate->sha256_fingerprint();
   return CardCertificate{.certificate = std::move(*certificate),
@@ -150,19 +145,10 @@ TokenResult<std::string> parse_certificate_id(std::string_view text) {
   const auto invalid = [](const char* complaint) {
     return token_failure(ViriTokenError::Kind::invalid_argument, complaint);
   };
-  text = trim(text);
-  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
-  std::string id;
-  for (const char character : text) {
-    if (character == ' ' || character == '-' || character == ':') continue;
-    const bool is_digit = character >= '0' && character <= '9';
-    const char letter =
-        character >= 'a' && character <= 'f' ? static_cast<char>(character - 'a' + 'A') : character;
-    if (!is_digit && (letter < 'A' || letter > 'F')) return invalid("certificate ID must be hexadecimal");
-    id += letter;
-  }
-  if (id.empty()) return invalid("certificate ID is empty");
-  return id;
+  auto id = collect_hex_digits(text);
+  if (!id) return invalid("certificate ID must be hexadecimal");
+  if (id->empty()) return invalid("certificate ID is empty");
+  return std::move(*id);
 }
 
 TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& channel) {

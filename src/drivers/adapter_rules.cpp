@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "drivers/token_inventory.hpp"
+#include "drivers/tax_code.hpp"
 #include "foundation/certificate.hpp"
 
 namespace vezuz_izev {

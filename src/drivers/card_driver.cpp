@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "drivers/token_inventory.hpp"
+#include "drivers/tax_code.hpp"
 #include "foundation/text.hpp"
 #include "settings/settings.hpp"
 

@@ -11,14 +11,6 @@ namespace {
 
 constexpr std::size_t LONGEST_SLUG = 64;
 
-// Tried in this order; only the first place of each counts.
-constexpr std::string_view TAX_CODE_MARKERS[] = {
-    "MST:", "MST=", "TIN:", "TIN=", "TAXCODE:", "TAXCODE=", "MASOTHUE:", "MASOTHUE="};
-
-bool is_digit(char character) {
-  return character >= '0' && character <= '9';
-}
-
 bool is_usable(const TokenCertificateEntry& entry) {
   return entry.status == "ready" && !entry.remote;
 }
@@ -69,21 +61,6 @@ bool same_certificates(const std::vector<TokenCertificateEntry>& left,
   });
 }
 
-// "0101234567", "0101234567001" or "0101234567-001" at the start of `text`.
-std::optional<std::string> read_tax_code(std::string_view text) {
-  std::string code;
-  std::size_t digits = 0;
-  for (const char character : text) {
-    const bool is_branch_dash = character == '-' && code.size() == 10 && digits == 10;
-    if (!is_digit(character) && !is_branch_dash) break;
-    code.push_back(character);
-    digits += is_digit(character) ? 1 : 0;
-    if (digits == 13) break;
-  }
-  const bool complete = digits == 13 || (digits == 10 && code.size() == 10);
-  return complete ? std::optional(code) : std::nullopt;
-}
-
 }  // namespace
 
 std::uint64_t invalidate_token_registry(TokenInventory& inventory) {
@@ -124,7 +101,7 @@ std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& re
 std::optional<std::string> slugify(std::string_view text) {
   std::string slug;
   for (const char character : ascii_lower(text)) {
-    const bool kept = is_digit(character) || (character >= 'a' && character <= 'z');
+    const bool kept = is_ascii_digit(character) || (character >= 'a' && character <= 'z');
     if (kept)
       slug.push_back(character);
     else if (!slug.ends_with('-'))
@@ -141,16 +118,6 @@ std::string token_type_label(const TokenCertificateEntry& entry) {
   if (!label && colon != std::string::npos)
     label = slugify(std::string_view(entry.token_id).substr(0, colon));
   return (entry.remote ? "remote-" : "") + label.value_or("unknown");
-}
-
-std::optional<std::string> extract_tax_code(std::string_view subject) {
-  const std::string upper_case = ascii_upper(subject);
-  for (const std::string_view marker : TAX_CODE_MARKERS) {
-    const auto place = upper_case.find(marker);
-    if (place == std::string::npos) continue;
-    if (auto code = read_tax_code(trim(subject.substr(place + marker.size())))) return code;
-  }
-  return std::nullopt;
 }
 
 }  // namespace vezuz_izev

@@ -57,7 +57,4 @@ std::optional<std::string> slugify(std::string_view text);
 // token.
 std::string token_type_label(const TokenCertificateEntry& entry);
 
-// The tax code behind a marker such as "MST:" in a certificate's subject.
-std::optional<std::string> extract_tax_code(std::string_view subject);
-
 }  // namespace vezuz_izev

@@ -24,10 +24,6 @@ bool is_decimal(std::string_view text) {
   return !text.empty() && std::ranges::all_of(text, [](char digit) { return digit >= '0' && digit <= '9'; });
 }
 
-std::string_view without_leading_zeros(std::string_view digits) {
-  return digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1));
-}
-
 // A page may send a number of any length. Turning it into another base takes time that grows with the square
 // of the length; so the certificate's short serial is turned and the digits are compared.
 bool is_decimal_of(std::string_view requested, std::string_view certificate_serial) {

@@ -5,24 +5,15 @@
 
 #include <memory>
 
-#include "foundation/text.hpp"
+#include "foundation/encoding.hpp"
 
 namespace vezuz_izev {
 
 Result<std::string> parse_certificate_serial(std::string_view text) {
-  text = trim(text);
-  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
-
-  std::string digits;
-  for (const char character : ascii_upper(text)) {
-    if (character == ' ' || character == '-' || character == ':') continue;
-    const bool is_digit = (character >= '0' && character <= '9') || (character >= 'A' && character <= 'F');
-    if (!is_digit) return failure("invalid_certificate_serial", "certificate serial must be hexadecimal");
-    digits.push_back(character);
-  }
-  if (digits.empty()) return failure("invalid_certificate_serial", "certificate serial is empty");
-  const std::size_t first = digits.find_first_not_of('0');
-  return first == std::string::npos ? "0" : digits.substr(first);
+  const auto digits = collect_hex_digits(text);
+  if (!digits) return failure("invalid_certificate_serial", "certificate serial must be hexadecimal");
+  if (digits->empty()) return failure("invalid_certificate_serial", "certificate serial is empty");
+  return std::string(without_leading_zeros(*digits));
 }
 
 std::optional<std::string> decimal_certificate_serial(std::string_view serial) {

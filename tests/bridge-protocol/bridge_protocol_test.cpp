@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/encoding.hpp"
+
 namespace vezuz_izev::bridge_protocol {
 namespace {
 
@@ -32,6 +34,12 @@ TEST(BridgePin, opens_only_for_the_login_it_was_sealed_for) {
   EXPECT_EQ(open_pin(KEY, login, sealed)->view(), "123456");
   EXPECT_FALSE(open_pin(KEY, {"request-2", "viri:ab", "CDEF"}, sealed));
   EXPECT_FALSE(open_pin(KEY + "A", login, sealed));
+
+  // Sealed by another program: modules and agents of different builds must understand each other.
+  const SealedPin from_outside{{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11},
+                               decode_hex("358D01820FA1FED344333D39BB6EB80155CA0828265E").value()};
+  ASSERT_TRUE(open_pin(KEY, login, from_outside));
+  EXPECT_EQ(open_pin(KEY, login, from_outside)->view(), "123456");
 }
 
 }  // namespace

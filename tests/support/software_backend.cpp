@@ -1,6 +1,6 @@
 #include "tests/support/software_backend.hpp"
 
-#include "drivers/token_inventory.hpp"
+#include "drivers/tax_code.hpp"
 #include "foundation/encoding.hpp"
 
 namespace vezuz_izev::testing {
