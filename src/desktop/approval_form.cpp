@@ -95,6 +95,8 @@ void details_card(PendingDialog& dialog) {
     const float top = ImGui::GetCursorScreenPos().y;
     request_details_table(dialog);
     remember(dialog.details_height, ImGui::GetItemRectMax().y - top);
+    const bool needs_bar = dialog.details_height > height;
+    if (scroll.has_bar() != needs_bar) redo_frame();
   }
   ImGui::PopStyleVar();
 }

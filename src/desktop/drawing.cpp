@@ -287,6 +287,10 @@ Scroll::Scroll(int id, float height) {
   ImGui::BeginChild(ImGui::GetCurrentWindow()->GetID(id), {0, height});
 }
 
+bool Scroll::has_bar() const {
+  return ImGui::GetCurrentWindowRead()->ScrollbarY;
+}
+
 Scroll::~Scroll() {
   ImGui::EndChild();
 }

@@ -82,6 +82,7 @@ class Scroll {
  public:
   explicit Scroll(int id, float height = 0);
   ~Scroll();
+  bool has_bar() const;
   Scroll(const Scroll&) = delete;
   Scroll& operator=(const Scroll&) = delete;
 };

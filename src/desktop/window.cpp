@@ -134,7 +134,7 @@ class NativeWindow final : public DesktopShell {
 
   // Draws the frame, and shows it when there is something new to be seen.
   void draw(DesktopApp& app) {
-    constexpr int MOST_TRIES = 4;
+    constexpr int MOST_TRIES = 6;
     for (int tries = 0; tries < MOST_TRIES; ++tries) {
       begin_frame(app);
       update_desktop_app(app);
