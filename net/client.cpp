@@ -55,7 +55,8 @@ class Transfer {
     for (const auto& [name, value] : request_.headers)
       if (!is_one_line(name) || !is_one_line(value)) return failure("request_invalid", "header " + name);
 
-    set(CURLOPT_URL, request_.url.c_str());
+    // As we have read it: curl sees another host in some texts, past the one that the caller has checked.
+    set(CURLOPT_URL, url->text().c_str());
     set_method_and_body();
     set_headers();
     set_limits();
@@ -109,7 +110,8 @@ class Transfer {
     set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_limit.count()));
     set(CURLOPT_TIMEOUT_MS, static_cast<long>(request_.total_limit.count()));
-    set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 ? 1L : 0L);
+    const bool may_go_elsewhere = request_.addresses.empty();
+    set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 && may_go_elsewhere ? 1L : 0L);
     set(CURLOPT_MAXREDIRS, static_cast<long>(request_.redirects));
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFODATA, this);

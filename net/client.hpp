@@ -23,7 +23,7 @@ struct OutgoingRequest {
   Milliseconds connect_limit = std::chrono::seconds(10);
   Milliseconds total_limit = std::chrono::seconds(60);
   unsigned redirects = 0;              // followed at most; 0 hands a 3xx answer to the caller
-  std::vector<std::string> addresses;  // when given, the only ones that are contacted
+  std::vector<std::string> addresses;  // when given, the only ones that are contacted; no redirects then
 
   // A successful answer above the limit fails with "response_too_large", before it is read where its length
   // is announced; the body of any other answer is cut there.

@@ -130,6 +130,10 @@ TEST(OutgoingRequests, go_only_to_the_chosen_addresses) {
   const std::string url = service.url("a", "ocsp.example");
   EXPECT_EQ(service.ask({.url = url}).error().code, "connect_failed");
   EXPECT_EQ(service.ask({.url = url, .addresses = {"127.0.0.1"}})->body, "GET a\n");
+
+  // Browsers, and whoever checked this one, read a back slash as a slash; others read "user@host".
+  const std::string sly = service.url("a", "ocsp.example\\@127.0.0.1");
+  EXPECT_EQ(service.ask({.url = sly, .addresses = {"127.0.0.2"}}).error().code, "connect_failed");
 }
 
 TEST(OutgoingRequests, check_certificates_against_the_named_file) {
