@@ -99,6 +99,7 @@ void ByteStream::read_some(asio::mutable_buffer target, Handler done) {
     waiting_.emplace(std::move(done));
     if (slot.is_connected())
       slot.assign([this](asio::cancellation_type) {
+        if (!waiting_) return;  // answered, and whoever asked has not cleared its slot yet
         asio::post(get_executor(), [done = std::move(*waiting_)]() mutable {
           std::move(done)(error_code(asio::error::operation_aborted), 0);
         });
@@ -151,8 +152,7 @@ void ByteStream::answer_waiting(error_code error, std::size_t size) {
   std::move(done)(error, size);
 }
 
-Task<> ByteStream::finish(bool peer_may_be_sending) {
-  if (!tls_ && !peer_may_be_sending) co_return close();
+Task<> ByteStream::finish() {
   const auto self = shared_from_this();
   const auto as_tuple = asio::as_tuple(asio::use_awaitable);
   asio::steady_timer patience(get_executor(), std::chrono::seconds(2));

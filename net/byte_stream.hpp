@@ -58,10 +58,9 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   // Bytes that were read and belong to whoever reads next.
   void put_back(std::string_view bytes) { unread_.insert(0, bytes); }
 
-  // Says goodbye: the peer gets all that was written, then the end. While it may still be sending, that is
-  // read and dropped for a moment, because closing on unread bytes would reset the connection and take our
-  // last words with it.
-  Task<> finish(bool peer_may_be_sending);
+  // Says goodbye: the peer gets all that was written, then the end. What it still sends is read and dropped
+  // for a moment, because closing on unread bytes would reset the connection and take our last words with it.
+  Task<> finish();
 
   void close();
 

@@ -40,7 +40,7 @@ void RequestParser::on_request_impl(Verb, Text method, Text target, int version,
 }
 
 void RequestParser::on_field_impl(Field, Text name, Text value, error_code&) {
-  request.headers.add(name, value);
+  if (!is_header_done()) request.headers.add(name, value);  // else it stands behind the body, past all checks
 }
 
 void RequestParser::on_body_init_impl(const Length& length, error_code&) {
@@ -78,13 +78,16 @@ Task<error_code> RequestReader::read_head() {
     const error_code error = co_await go_on(HEAD_PIECE);
     if (error) co_return error;
   }
-  co_return error_code();
+  // A body whose end is not known would be read as further requests, with headers of its writer's choice.
+  const bool encoded = request().headers.first("transfer-encoding").has_value();
+  co_return encoded && !parser_->chunked() ? http::error::bad_transfer_encoding : error_code();
 }
 
 Task<error_code> RequestReader::read_body(std::size_t limit) {
   parser_->allowed_body = limit;
   if (parser_->content_length().value_or(0) > limit) co_return http::error::body_limit;
-  if (buffer_.size() == 0 && request().headers.first("expect")) co_await write_continue(*stream_);
+  const bool awaited = !parser_->is_done() && buffer_.size() == 0;
+  if (awaited && request().headers.first("expect")) co_await write_continue(*stream_);
   while (!parser_->is_done()) {
     const error_code error = co_await go_on(BODY_PIECE);
     if (error) co_return error;

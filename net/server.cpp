@@ -77,7 +77,7 @@ struct OpenConnection {
 
   const asio::any_io_executor strand;
   TaskHandle task;
-  std::shared_ptr<ByteStream> stream;
+  std::shared_ptr<ByteStream> stream;  // none any more when a WebSocket session has it
   std::shared_ptr<CancellationSignal> client_gone = std::make_shared<CancellationSignal>();
   bool idle = true;  // no whole request has come since the last reply
 };
@@ -241,8 +241,9 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
   error = co_await write_response(*connection->stream, response, form);
   if (error || !response.upgrade) co_return goes_on && !error ? Next::request : Next::goodbye;
 
-  connection->stream->put_back(reader.rest());
-  WebSocket socket = open_accepted(connection->stream, response.upgrade->message_limit);
+  const auto stream = std::exchange(connection->stream, nullptr);
+  stream->put_back(reader.rest());
+  WebSocket socket = open_accepted(stream, response.upgrade->message_limit);
   spawn(server->executor, run_session(response.upgrade, std::move(socket)));
   co_return Next::nothing;
 }
@@ -251,7 +252,11 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
   struct Leaving {
     const ServerState& server;
     const Connection& connection;
-    ~Leaving() { server->leave(connection); }
+    ~Leaving() {
+      // A read that waits for the client would keep the connection open after a handler that was cancelled.
+      if (connection->stream) connection->stream->close();
+      server->leave(connection);
+    }
   } leaving{server, connection};
 
   const auto stream = std::make_shared<ByteStream>(connection->strand, std::move(descriptor));
@@ -264,7 +269,7 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
   RequestReader reader(stream);
   Next next = Next::request;
   while (next == Next::request) next = co_await serve_request(server, connection, reader);
-  if (next == Next::goodbye) co_await stream->finish(!reader.complete());
+  if (next == Next::goodbye) co_await stream->finish();
 }
 
 Task<> accept_connections(ServerState server, BoundSocket bound) {

@@ -109,12 +109,29 @@ namespace {
 
 using State = std::shared_ptr<WebSocket::State>;
 
+constexpr std::size_t PIECE = 64 << 10;
+
+// Takes memory as it fills, not as a frame announces its length: thousands could announce the longest.
+Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, std::string& data) {
+  std::size_t size = 0;
+  do {
+    const std::size_t expected = socket.read_size_hint();
+    data.reserve(size + expected);  // only addresses
+    data.resize(size + std::min(expected, PIECE));
+    const auto room = asio::buffer(data) + size;
+    const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
+    if (error) co_return error;
+    size += came;
+  } while (!socket.is_message_done());
+  data.resize(size);
+  co_return error_code();
+}
+
 Task<> read_messages(State state) {
   bool wanted = true;
   while (wanted) {
     WebSocketMessage message;
-    auto buffer = asio::dynamic_buffer(message.data);
-    const auto [error, size] = co_await state->socket.async_read(buffer, asio::as_tuple(asio::use_awaitable));
+    const error_code error = co_await read_one(state->socket, message.data);
     if (error) {
       state->end = end_of(error);
       state->inbox.close();
@@ -152,7 +169,7 @@ Task<> write_messages(State state) {
     outgoing->written.send(std::move(written));
   }
   state->patience.cancel();
-  co_await state->bytes->finish(true);
+  co_await state->bytes->finish();
 }
 
 WebSocket start(State state) {

@@ -47,12 +47,12 @@ class RawClient {
           std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
       pollfd event{socket_.get(), POLLIN, 0};
       if (left.count() <= 0 || poll(&event, 1, static_cast<int>(left.count())) <= 0) break;
-      char byte = 0;
-      const ssize_t size = recv(socket_.get(), &byte, 1, 0);
+      char block[4096];
+      const ssize_t size = recv(socket_.get(), block, end.empty() ? sizeof block : 1, 0);
       closed_ = size == 0;
       reset_ = size < 0;
       if (size <= 0) break;
-      text += byte;
+      text.append(block, static_cast<std::size_t>(size));
     }
     return text;
   }

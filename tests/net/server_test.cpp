@@ -17,7 +17,20 @@ Task<HttpResponse> say_hello(HttpRequest) {
 }
 
 Task<HttpResponse> echo(HttpRequest request) {
-  co_return text_response(200, request.body_too_large ? "too much" : request.method + " " + request.body);
+  if (request.body_too_large) co_return text_response(200, "too much");
+  const std::string late(request.headers.first("x-late").value_or(""));
+  co_return text_response(200, request.method + " " + request.body + late);
+}
+
+constexpr std::size_t LARGE = 3'000'000;
+
+Task<HttpResponse> say_much(HttpRequest) {
+  co_return text_response(200, std::string(LARGE, 'x'));
+}
+
+Task<HttpResponse> break_down(HttpRequest) {
+  throw std::runtime_error("a bug, as this test wants it");
+  co_return HttpResponse();
 }
 
 // Waits for a user who never comes, as a signing request does.
@@ -53,6 +66,8 @@ struct Served : ::testing::Test {
         .routes = {{"/hello", Method::get, say_hello},
                    {"/echo", Method::post, echo, 1000},
                    {"/echo", Method::options, echo},
+                   {"/large", Method::get, say_much},
+                   {"/broken", Method::get, break_down},
                    {"/own-words", Method::post, echo, 1000, OversizedBody::handed_over},
                    {"/wait", Method::get,
                     [this](HttpRequest r) { return wait_for_user(std::move(r), waiting, true); }},
@@ -91,11 +106,13 @@ TEST_F(Served, answers_byte_for_byte) {
        "HTTP/1.1 405 Method Not Allowed\r\nallow: GET,HEAD\r\ncontent-length: 0\r\nconnection: "
        "close\r\n\r\n"},
       {"POST /echo HTTP/1.1\r\n" + host +
-           "Transfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n",
+           "Transfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n2\r\nde\r\n0\r\nX-Late: header\r\n\r\n",
        "HTTP/1.1 200 OK\r\n" + text + "content-length: 10\r\nconnection: close\r\n\r\nPOST abcde"},
       {"GET /nowhere HTTP/1.1\r\nHost: example.com\r\nConnection: close\r\n\r\n",
        "HTTP/1.1 421 Misdirected Request\r\n" + json +
            "content-length: 30\r\nconnection: close\r\n\r\n{\"Description\":\"Invalid Host\"}"},
+      {"GET /hello HTTP/1.1\r\nExpect: 100-continue\r\n" + host + "\r\n",
+       "HTTP/1.1 200 OK\r\n" + text + "content-length: 5\r\nconnection: close\r\n\r\nhello"},
       {"GET /hello HTTP/1.1\r\nno colon\r\n\r\n",
        "HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\nconnection: close\r\n\r\n"},
       {"GET /hello HTTP/1.1\r\nCookie: " + std::string(300'000, 'c') + "\r\n\r\n",
@@ -146,6 +163,26 @@ TEST_F(Served, many_requests_on_one_connection) {
   for (int i = 0; i < 100; ++i) ASSERT_TRUE(client.read("hello").ends_with("\r\n\r\nhello")) << i;
 }
 
+// Else a page could hide a request with an Origin of its choice in the body of a harmless one.
+TEST_F(Served, a_body_is_never_read_as_a_request) {
+  const std::string hidden = "GET /hello HTTP/1.1\r\nHost: localhost\r\n\r\n";
+  const std::string length = "Content-Length: " + std::to_string(hidden.size()) + "\r\n";
+  const std::string good = "Host: localhost\r\n", chunked = "Transfer-Encoding: chunked\r\n";
+  for (const std::string& head : {
+           "POST /echo HTTP/1.1\r\n" + good + "Transfer-Encoding: gzip\r\n",
+           "POST /echo HTTP/1.1\r\n" + good + "Transfer-Encoding: chunked, gzip\r\n",
+           "POST /echo HTTP/1.1\r\n" + good + length + chunked,
+           "POST /echo HTTP/1.1\r\n" + good + chunked + length,
+           "POST /echo HTTP/1.1\r\n" + good + "Content-Length: 0\r\n" + length,
+           "POST /hello HTTP/1.1\r\n" + good + length,
+           "POST /nowhere HTTP/1.1\r\n" + good + length,
+           "POST /echo HTTP/1.1\r\nHost: example.com\r\n" + length,
+       }) {
+    const std::string reply = reply_to(port, head + "\r\n" + hidden);
+    EXPECT_TRUE(reply.starts_with("HTTP/1.1 4") && !reply.contains("hello")) << head << reply;
+  }
+}
+
 TEST_F(Served, the_refusal_of_an_oversized_body_arrives) {
   const std::string head = "POST /echo HTTP/1.1\r\nHost: localhost\r\n";
   std::string body;
@@ -174,6 +211,23 @@ TEST_F(Served, a_client_that_asks_first_is_told_to_continue) {
   client.send(
       "POST /echo HTTP/1.1\r\nHost: localhost\r\nExpect: 100-continue\r\nContent-Length: 3000\r\n\r\n");
   EXPECT_TRUE(client.read().starts_with("HTTP/1.1 413 "));
+}
+
+TEST_F(Served, a_reply_arrives_whole_though_its_client_has_more_to_say) {
+  RawClient client(port);
+  client.send("GET /large HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n");
+  for (int i = 0; i < 3; ++i) {
+    runtime.run(sleep_for(20ms));
+    client.send("\r\n");
+  }
+  EXPECT_GT(client.read().size(), LARGE);
+  EXPECT_TRUE(client.closed());
+}
+
+TEST_F(Served, a_client_is_not_kept_waiting_for_a_handler_that_broke_down) {
+  RawClient client(port);
+  EXPECT_EQ(client.send("GET /broken HTTP/1.1\r\nHost: localhost\r\n\r\n").read("", 2s), "");
+  EXPECT_TRUE(client.closed());
 }
 
 TEST_F(Served, a_handler_hears_that_its_client_has_left) {
@@ -205,7 +259,8 @@ TEST_F(Served, a_stop_lets_requests_finish_and_closes_idle_connections) {
   EXPECT_EQ(idle.read(), "");
   EXPECT_TRUE(idle.closed());
   const std::string reply = busy.send("cd").read();
-  EXPECT_TRUE(reply.ends_with("connection: close\r\n\r\nPOST abcd") || reply.contains("POST abcd")) << reply;
+  EXPECT_TRUE(reply.contains("connection: close\r\n") && reply.ends_with("\r\n\r\nPOST abcd")) << reply;
+  busy.leave();
   runtime.run(server.stop());
   EXPECT_FALSE(RawClient(port).connected());
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "foundation/encoding.hpp"
 #include "foundation/files.hpp"
 #include "net/server.hpp"
@@ -15,7 +17,7 @@ using namespace std::chrono_literals;
 using testing::RawClient;
 using testing::TlsFiles;
 
-constexpr std::size_t MESSAGE_LIMIT = 1000;
+constexpr std::size_t MESSAGE_LIMIT = 4 << 20;
 
 // What a page can ask of the session: an echo, a close, or something that waits for the user.
 struct Session {
@@ -157,6 +159,20 @@ TEST_F(WebSockets, carry_messages_up_to_their_limit) {
 
   EXPECT_EQ(ask(socket, std::string(MESSAGE_LIMIT + 1, 'x')), "peer_closed");
   EXPECT_EQ(end_of_session(), "connection_failed");
+}
+
+TEST_F(WebSockets, take_room_only_for_what_has_come) {
+  RawClient client(port);
+  client.send(HANDSHAKE).read("\r\n\r\n");
+  const auto pages = [] {
+    std::size_t whole = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> whole >> resident;
+    return resident;
+  };
+  const std::size_t before = pages();
+  client.send(std::string_view("\x82\xFF\0\0\0\0\0\x40\0\0\0\0\0\0some", 18));  // of 4 MiB
+  runtime.run(sleep_for(50ms));
+  EXPECT_LT(pages(), before + MESSAGE_LIMIT / 4096 / 4);
 }
 
 TEST_F(WebSockets, end_on_text_that_is_not_utf8) {
