@@ -78,7 +78,9 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
   auto icon = load_application_icon();
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
   const auto store = open_store(config.state_path);
-  if (!store) return std::unexpected(store.error().text);
+  if (!store)
+    return std::unexpected(store.error().text + "\nHãy kiểm tra file " + config.state_path.native() +
+                           " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.");
 
   const auto commands = std::make_shared<UiCommandQueue>();
   listen_for_further_starts(commands);
