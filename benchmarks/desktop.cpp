@@ -25,7 +25,7 @@ struct BusyWindow {
     apply_theme(false);
     service->store = SignerStore::open(":memory:").value();
     for (int i = 0; i < 100; ++i)
-      (void)service->store->insert_signing_request(
+      std::ignore = service->store->insert_signing_request(
           {.id = new_uuid(), .origin = "https://thuedientu.gdt.gov.vn"});
     change_tokens();
   }
@@ -33,6 +33,7 @@ struct BusyWindow {
 
   void change_tokens() {
     std::vector<TokenCertificateEntry> tokens;
+    tokens.reserve(5);
     for (int i = 0; i < 5; ++i)
       tokens.push_back({.token_id = std::to_string(i),
                         .display_name = "Công ty Cổ phần Thử Nghiệm",
@@ -66,6 +67,7 @@ void frame_in_which_everything_happens(benchmark::State& state) {
   UiHandle ui(window.app.ui_commands);
   for (auto unused : state) {
     std::vector<OneShot<ConfirmationAnswer>::Receiver> waiting;
+    waiting.reserve(ApprovalQueue::MOST_DIALOGS);
     for (std::size_t i = 0; i < ApprovalQueue::MOST_DIALOGS; ++i)
       waiting.push_back(
           ui.request_confirmation({.id = std::to_string(i), .content = "Tờ khai", .pin_required = true}));

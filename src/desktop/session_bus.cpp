@@ -29,6 +29,12 @@ using Connection = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
 using Variant = std::unique_ptr<GVariant, Releaser<g_variant_unref>>;
 using GText = std::unique_ptr<char, Releaser<g_free>>;
 
+// The texts themselves belong to the variant that they were read from.
+struct TextListReleaser {
+  void operator()(const char** list) const { g_free(static_cast<void*>(list)); }
+};
+using TextList = std::unique_ptr<const char*, TextListReleaser>;
+
 std::unexpected<ServiceError> bus_failure(GError* error) {
   g_dbus_error_strip_remote_error(error);
   std::string reason = error->message;
@@ -66,7 +72,7 @@ Result<Variant> call_notifications(const Connection& bus, const char* method, GV
 
 bool reads_markup(const Variant& capabilities) {
   const Variant names(g_variant_get_child_value(capabilities.get(), 0));
-  const std::unique_ptr<const char*, Releaser<g_free>> list(g_variant_get_strv(names.get(), nullptr));
+  const TextList list(g_variant_get_strv(names.get(), nullptr));
   return g_strv_contains(list.get(), "body-markup");
 }
 
@@ -156,7 +162,7 @@ std::optional<std::filesystem::path> first_chosen_file(const Variant& results) {
   if (!results) return {};
   const char** uris = nullptr;
   if (!g_variant_lookup(results.get(), "uris", "^a&s", &uris)) return {};
-  const std::unique_ptr<const char*, Releaser<g_free>> list(uris);
+  const TextList list(uris);
   if (!list || !*list) return {};
   const GText path(g_filename_from_uri(*list, nullptr, nullptr));
   if (!path) return {};

@@ -142,7 +142,7 @@ TEST_F(Frames, cancel_a_waiting_request_in_the_history_with_its_dialog) {
 TEST(Fonts, pass_over_files_that_are_none) {
   const auto folder = std::filesystem::temp_directory_path() / new_uuid();
   std::filesystem::create_directory(folder);
-  std::ofstream(folder / "empty.ttf");
+  std::ofstream(folder / "empty.ttf") << "";
   std::ofstream(folder / "damaged.ttf") << "no font at all";
   const auto good = system_font_families()[2];  // always installed with the program
   const auto search = find_system_font(

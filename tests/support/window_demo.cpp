@@ -70,14 +70,16 @@ TokenCertificateEntry sample_token(std::size_t number) {
   return token;
 }
 
+std::vector<TokenCertificateEntry> sample_tokens(std::size_t count) {
+  std::vector<TokenCertificateEntry> tokens(std::min(count, std::size(COMPANIES)));
+  for (std::size_t i = 0; i < tokens.size(); ++i) tokens[i] = sample_token(i);
+  return tokens;
+}
+
 class SampleTokens final : public NoSuchToken {
  public:
   std::atomic<std::size_t> count{0};
-  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
-    std::vector<TokenCertificateEntry> tokens;
-    for (std::size_t i = 0; i < count; ++i) tokens.push_back(sample_token(i));
-    co_return tokens;
-  }
+  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override { co_return sample_tokens(count); }
 };
 
 void fill_history(SignerStore& store, int count) {
@@ -106,9 +108,9 @@ void fill_history(SignerStore& store, int count) {
                               .token_id = fmt::format("viri:{:064x}", i),
                               .digest_sha256 = hex_upper(sha256(as_bytes(sample.origin)))};
     if (sample.description) request.description = sample.description;
-    store.insert_signing_request(request);
+    std::ignore = store.insert_signing_request(request);
     if (sample.state != State::pending_confirmation)
-      store.update_request_state(
+      std::ignore = store.update_request_state(
           request.id, sample.state, {},
           sample.error_code ? std::optional<std::string>(sample.error_code) : std::nullopt);
   }
@@ -196,9 +198,7 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Sig
     if (order == "tokens") {
       tokens->count = number;
       const auto generation = invalidate_token_registry(service->tokens);
-      std::vector<TokenCertificateEntry> list;
-      for (std::size_t i = 0; i < number; ++i) list.push_back(sample_token(i));
-      diff_token_inventory(service->tokens, generation, std::move(list));
+      diff_token_inventory(service->tokens, generation, sample_tokens(number));
       commands->wake();
     }
     if (order == "history") fill_history(*service->store, static_cast<int>(number));

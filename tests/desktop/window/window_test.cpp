@@ -1,4 +1,4 @@
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <gtk/gtk.h>
 
 #include <fstream>
@@ -6,32 +6,13 @@
 
 #include "async/process.hpp"
 #include "desktop/desktop.hpp"
+#include "tests/support/software_backend.hpp"
 
 // The real window, on a screen nobody else sees. The person types with xdotool and uses the tray's menu.
 namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
-using ::testing::IsSupersetOf;
-
-class NoTokens final : public SignerBackend {
- public:
-  using Signature = Result<TokenSignature>;
-  using Signatures = Result<std::vector<TokenSignature>>;
-  static auto refuse() { return failure("token_not_found", "there is none"); }
-  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
-    co_return std::vector<TokenCertificateEntry>();
-  }
-  Task<Signature> sign_sha256_digest(std::string, Sha256, SecretText) override { co_return refuse(); }
-  Task<Signatures> sign_sha256_digests(std::string, std::vector<Sha256>, SecretText) override {
-    co_return refuse();
-  }
-  Task<Signature> sign_sha1_digest(std::string, Sha1, SecretText) override { co_return refuse(); }
-  Task<Signatures> sign_sha1_digests(std::string, std::vector<Sha1>, SecretText) override {
-    co_return refuse();
-  }
-  Task<Result<>> verify_pin(std::string, SecretText) override { co_return refuse(); }
-};
 
 bool wait_until(const std::function<bool()>& condition) {
   for (int i = 0; i < 200; ++i) {
@@ -127,11 +108,11 @@ bool memory_holds(std::string_view coded) {
   return false;
 }
 
-class Window : public testing::Test {
+class Window : public ::testing::Test {
  protected:
   Window() {
     service_->store = SignerStore::open(":memory:").value();
-    service_->backend = std::make_shared<NoTokens>();
+    service_->backend = std::make_shared<testing::SoftwareBackend>("");
   }
 
   // Runs the window here while the person acts elsewhere, and ends it from the tray.
@@ -209,7 +190,7 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
 }  // namespace vezuz_izev
 
 int main(int argc, char** argv) {
-  testing::InitGoogleTest(&argc, argv);
+  ::testing::InitGoogleTest(&argc, argv);
   gtk_init(&argc, &argv);
   g_main_context_acquire(nullptr);
   return RUN_ALL_TESTS();
