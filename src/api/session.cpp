@@ -144,7 +144,7 @@ Task<Next> handle(Session& session, SignDigest message) {
   co_return co_await succeed(session, message.request_id, signed_digest_record(*signature));
 }
 
-Task<Step<std::string>> receive_upload(Session& session, const SignPdf& message) {
+Task<Step<Bytes>> receive_upload(Session& session, const SignPdf& message) {
   Deadline deadline(co_await asio::this_coro::executor, session.limits.upload_wait);
   ServiceError refusal;
   if (co_await first_of(session.socket.arrival(), deadline.passed()) == 1) {
@@ -152,7 +152,8 @@ Task<Step<std::string>> receive_upload(Session& session, const SignPdf& message)
   } else {
     auto upload = co_await session.socket.receive();
     if (!upload) co_return std::unexpected(Next::end);
-    if (!upload->is_text && upload->data.size() == message.byte_length) co_return std::move(upload->data);
+    if (!upload->is_text && upload->data.size() == message.byte_length)
+      co_return copy_bytes(as_bytes(upload->data));
     refusal = upload->is_text
                   ? ServiceError{"invalid_request", "PDF upload must be a binary WebSocket frame"}
                   : ServiceError{"invalid_pdf_length", fmt::format("expected {} PDF bytes but received {}",
@@ -167,11 +168,11 @@ Task<Next> handle(Session& session, SignPdf message) {
   if (!paired) co_return paired.error();
   JsonObject ready{{"phase", "upload_ready"}, {"maxBytes", PDF_LIMIT}};
   if (co_await succeed(session, message.request_id, std::move(ready)) == Next::end) co_return Next::end;
-  const auto upload = co_await receive_upload(session, message);
+  auto upload = co_await receive_upload(session, message);
   if (!upload) co_return upload.error();
 
   PdfSigningRequest request;
-  request.pdf = copy_bytes(as_bytes(*upload));
+  request.pdf = std::move(*upload);
   request.service = session.service;
   request.origin = session.origin;
   request.client_request_id = message.request_id;
