@@ -108,7 +108,7 @@ Result<PreparedPdf> prepare_pdf_signature(Bytes pdf, const PdfSignatureOptions& 
 
   // One copy of a large document, not the doubling of a growing one.
   pdf.reserve(pdf.size() + appended.size());
-  pdf.insert(pdf.end(), appended.begin(), appended.end());
+  append_bytes(pdf, as_bytes(appended));
   return PreparedPdf{.document = std::move(pdf),
                      .field_name = field->name,
                      .page_number = static_cast<std::uint32_t>(field->page + 1),

@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -104,8 +105,7 @@ std::size_t nested_size(std::string_view text) {
 }
 
 bool is_digits(std::string_view token) {
-  return !token.empty() &&
-         std::ranges::all_of(token, [](char digit) { return digit >= '0' && digit <= '9'; });
+  return !token.empty() && std::ranges::all_of(token, is_ascii_digit);
 }
 
 template <class Number>

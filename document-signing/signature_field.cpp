@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "document-signing/stamp.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -12,9 +13,8 @@ constexpr std::string_view PRINTS_AND_IS_LOCKED = "132";   // the widget's /F
 
 // "Signature1" is followed by "Signature2"; a longer number belongs to an identifier and gets one of its own.
 std::string free_name(const std::string& wanted, const std::set<std::string>& taken) {
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const std::size_t size = wanted.size();
-  const bool counts = size > 1 && is_digit(wanted[size - 1]) && !is_digit(wanted[size - 2]);
+  const bool counts = size > 1 && is_ascii_digit(wanted[size - 1]) && !is_ascii_digit(wanted[size - 2]);
   const std::string stem = counts ? wanted.substr(0, size - 1) : wanted + '_';
   int number = counts ? wanted.back() - '0' : 1;
   std::string name = wanted;

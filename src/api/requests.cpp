@@ -40,8 +40,8 @@ Result<std::optional<std::string>> optional_description(const Json& message) {
 }
 
 bool is_identifier_character(char character) {
-  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') ||
-         (character >= '0' && character <= '9') || std::string_view("._:-").contains(character);
+  return is_ascii_letter(character) || is_ascii_digit(character) ||
+         std::string_view("._:-").contains(character);
 }
 
 bool is_control_character(char character) {

@@ -21,7 +21,7 @@ constexpr CertificateChoiceRules TAX_PORTAL{
 };
 
 bool is_decimal(std::string_view text) {
-  return !text.empty() && std::ranges::all_of(text, [](char digit) { return digit >= '0' && digit <= '9'; });
+  return !text.empty() && std::ranges::all_of(text, is_ascii_digit);
 }
 
 // A page may send a number of any length. Turning it into another base takes time that grows with the square

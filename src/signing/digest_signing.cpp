@@ -40,7 +40,7 @@ std::string batch_binding_text(const std::vector<Sha1>& digests) {
   Bytes bytes;
   for (int shift = 56; shift >= 0; shift -= 8)
     bytes.push_back(static_cast<std::uint8_t>(std::uint64_t{digests.size()} >> shift));
-  for (const Sha1& digest : digests) bytes.insert(bytes.end(), digest.begin(), digest.end());
+  for (const Sha1& digest : digests) append_bytes(bytes, digest);
   return "BATCH-SHA1:SHA256:" + hex_upper(sha256(bytes));
 }
 

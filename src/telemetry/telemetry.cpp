@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "foundation/text.hpp"
 #include "foundation/url.hpp"
 
 namespace vezuz_izev {
@@ -13,8 +14,8 @@ std::mutex sender_mutex;
 std::shared_ptr<const TelemetrySender> current_sender;
 
 bool is_plain(char character) {
-  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') ||
-         (character >= '0' && character <= '9') || std::string_view("+-._").contains(character);
+  return is_ascii_letter(character) || is_ascii_digit(character) ||
+         std::string_view("+-._").contains(character);
 }
 
 }  // namespace
