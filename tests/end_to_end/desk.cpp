@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <csignal>
+#include <cstdlib>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
@@ -119,6 +121,31 @@ std::string Companion::output() const {
   return read_whole(log_);
 }
 
+void tell_token(std::string_view order) {
+  std::ofstream(std::getenv("TOKEN_CONTROL")) << order << std::endl;
+}
+
+SmallDisk::SmallDisk(const fs::path& folder) : ballast_(folder / "ballast") {
+  fs::create_directories(folder);
+  if (mount("small-disk", folder.c_str(), "tmpfs", 0, "size=16m") != 0)
+    throw std::system_error(errno, std::generic_category(), "mount");
+}
+
+SmallDisk::~SmallDisk() {
+  umount2(ballast_.parent_path().c_str(), MNT_DETACH);
+}
+
+void SmallDisk::fill() const {
+  std::ofstream file(ballast_, std::ios::binary);
+  const std::string block(4096, 'x');
+  while (file.write(block.data(), static_cast<std::streamsize>(block.size())).flush()) {
+  }
+}
+
+void SmallDisk::make_room() const {
+  fs::remove(ballast_);
+}
+
 bool Person::sees_window() const {
   return !agent_window().empty();
 }
@@ -187,7 +214,10 @@ Json Browser::run(const std::string& script) {
 }
 
 void Browser::close_page() {
-  open("about:blank");
+  const std::string session = "/session/" + session_;
+  const Json fresh = command("POST", session + "/window/new", {{"type", "tab"}});
+  command("DELETE", session + "/window");
+  command("POST", session + "/window", {{"handle", *fresh.find("handle")}});
 }
 
 }  // namespace vezuz_izev::testing

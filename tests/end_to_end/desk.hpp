@@ -40,6 +40,24 @@ class Companion {
   int exit_code_ = -1;
 };
 
+// An order to the software token: "remove", "insert", "tries 0", "fault unplug-at-signature".
+void tell_token(std::string_view order);
+
+// A small disk of its own under `folder`, to be filled up and emptied again.
+class SmallDisk {
+ public:
+  explicit SmallDisk(const std::filesystem::path& folder);
+  ~SmallDisk();
+  SmallDisk(const SmallDisk&) = delete;
+  SmallDisk& operator=(const SmallDisk&) = delete;
+
+  void fill() const;
+  void make_room() const;
+
+ private:
+  std::filesystem::path ballast_;
+};
+
 // The person at the agent's window.
 class Person {
  public:
@@ -68,7 +86,7 @@ class Browser {
 
   void open(const std::string& url);
   Json run(const std::string& script);
-  void close_page();
+  void close_page();  // for good: a page that is only left may keep its connections
 
  private:
   Json command(std::string method, const std::string& path, JsonObject body = {});

@@ -10,6 +10,7 @@ namespace vezuz_izev {
 namespace {
 
 using namespace testing;
+using ::testing::HasSubstr;
 
 constexpr std::string_view PIN = "12345678";
 
@@ -17,6 +18,7 @@ class WholeRoad : public ::testing::Test {
  protected:
   static void SetUpTestSuite() {
     ASSERT_EQ(Companion({program("make-local-tls")}).wait(), 0);
+    disk = std::make_unique<SmallDisk>(std::filesystem::path(getenv("HOME")) / ".local/state/vezuz_izev");
     runtime = std::make_unique<Runtime>();
     pages = std::make_unique<PageServer>(*runtime, END_TO_END_FOLDER "/page");
     agent = std::make_unique<Companion>(std::vector<std::string>{program("vezuz_izev")});
@@ -28,6 +30,7 @@ class WholeRoad : public ::testing::Test {
   static void TearDownTestSuite() {
     browser.reset();
     agent.reset();
+    disk.reset();
     pages.reset();
     runtime.reset();
   }
@@ -36,13 +39,17 @@ class WholeRoad : public ::testing::Test {
     if (HasFailure()) fmt::print("the agent said:\n{}\n", agent->output());
   }
 
-  // Presses a button of the page, leaves the window to `decide`, and returns what the page then says.
-  static std::string press(std::string_view button, const std::function<void()>& decide = [] {}) {
+  // Presses a button of the page, and gives the dialog the time that a person needs to look at it.
+  static void ask(std::string_view button) {
     EXPECT_EQ(state_becomes("ready"), "ready");
     browser->run(fmt::format(
         "document.getElementById('log').replaceChildren(); document.getElementById('{}').click();", button));
-    std::this_thread::sleep_for(
-        std::chrono::milliseconds(500));  // a person needs longer to look at the dialog
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+
+  // The same; then leaves the window to `decide`, and returns what the page says.
+  static std::string press(std::string_view button, const std::function<void()>& decide = [] {}) {
+    ask(button);
     decide();
     state_becomes("ready");
     const Json said = browser->run("return document.getElementById('log').innerText;");
@@ -64,6 +71,7 @@ class WholeRoad : public ::testing::Test {
     person.press("Return");
   }
 
+  static inline std::unique_ptr<SmallDisk> disk;
   static inline std::unique_ptr<Runtime> runtime;
   static inline std::unique_ptr<PageServer> pages;
   static inline std::unique_ptr<Companion> agent;
@@ -72,19 +80,57 @@ class WholeRoad : public ::testing::Test {
 };
 
 TEST_F(WholeRoad, a_page_lists_the_token_and_has_a_pdf_and_a_digest_signed) {
-  EXPECT_THAT(press("tokens", [] { person.press("Return"); }), ::testing::HasSubstr("serial"));
-  EXPECT_THAT(press("pdf", approve), ::testing::HasSubstr("and verified"));
-  EXPECT_THAT(press("digest", approve), ::testing::HasSubstr("and verified"));
+  EXPECT_THAT(press("tokens", [] { person.press("Return"); }), HasSubstr("serial"));
+  EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
+  EXPECT_THAT(press("digest", approve), HasSubstr("and verified"));
 }
 
 TEST_F(WholeRoad, the_page_learns_of_a_refusal_and_of_a_wrong_pin) {
-  EXPECT_THAT(press("digest", [] { person.press("Escape"); }), ::testing::HasSubstr("signing_rejected"));
+  EXPECT_THAT(press("digest", [] { person.press("Escape"); }), HasSubstr("signing_rejected"));
   EXPECT_THAT(press("digest",
                     [] {
                       person.type("99999999");
                       person.press("Return");
                     }),
-              ::testing::HasSubstr("pin_incorrect"));
+              HasSubstr("pin_incorrect"));
+}
+
+TEST_F(WholeRoad, a_locked_token_sends_its_holder_to_who_can_unlock_it) {
+  tell_token("tries 0");
+  EXPECT_THAT(press("digest", approve), HasSubstr("pin_blocked: USB token đã bị khóa"));
+  tell_token("tries 5");
+  EXPECT_THAT(press("digest", approve), HasSubstr("digest signed"));
+}
+
+TEST_F(WholeRoad, a_token_pulled_out_while_it_signs_is_welcome_again) {
+  tell_token("fault unplug-at-signature");
+  EXPECT_THAT(press("pdf", approve),
+              HasSubstr("token_unavailable: USB token không còn tồn tại hoặc đã bị rút"));
+  tell_token("fault none");
+  tell_token("insert");
+  EXPECT_TRUE(wait_until([] { return press("tokens").contains("serial"); }));
+  EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
+}
+
+TEST_F(WholeRoad, a_closed_page_takes_its_dialog_along) {
+  ask("pdf");
+  browser->close_page();
+  browser->open(pages->address() + "/index.html");
+  EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
+}
+
+TEST_F(WholeRoad, a_full_disk_stops_signatures_until_there_is_room) {
+  disk->fill();
+  EXPECT_THAT(press("digest"), HasSubstr("disk is full"));
+  disk->make_room();
+  EXPECT_THAT(press("digest",
+                    [] {
+                      disk->fill();
+                      approve();
+                    }),
+              HasSubstr("disk is full"));
+  disk->make_room();
+  EXPECT_THAT(press("digest", approve), HasSubstr("digest signed"));
 }
 
 TEST_F(WholeRoad, a_second_start_shows_the_first_ones_window) {
