@@ -120,11 +120,13 @@ DriverCertificate driver_certificate(const std::string& name_space, const std::s
           .tax_code = extract_tax_code(subject)};
 }
 
-// The token was there and spoke, but would not sign.
+ServiceError refused_signature(const ViriTokenError& error) {
+  return {"signing_failed", fmt::format("USB token không ký được: {}", error.display_text())};
+}
+
 ServiceError signing_error(const ViriTokenError& error) {
-  ServiceError service_error = token_service_error(error);
-  if (error.kind == Kind::protocol && !pin_is_blocked(error)) service_error.code = "signing_failed";
-  return service_error;
+  const bool token_was_there_and_spoke = error.kind == Kind::protocol && !pin_is_blocked(error);
+  return token_was_there_and_spoke ? refused_signature(error) : token_service_error(error);
 }
 
 std::string fingerprint_of(std::string_view token_id) {
@@ -147,14 +149,14 @@ ServiceError token_service_error(const ViriTokenError& error) {
     case Kind::pin_tries_too_low:
     case Kind::pin_rejected:
       return pin_error(error);
-    case Kind::invalid_argument:
-      return {"invalid_request", error.display_text()};
+    case Kind::invalid_argument:  // of all that reaches a token, only the PIN is written by people
+      return {"invalid_request", "mã PIN phải có từ 4 đến 16 ký tự"};
     case Kind::private_key_object:
     case Kind::signature_verification:
     case Kind::cryptography:
       break;
   }
-  return {"signing_failed", error.display_text()};
+  return refused_signature(error);
 }
 
 const CardReadings::Reading& CardReadings::along(const CardRoad& road) {
