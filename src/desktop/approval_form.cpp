@@ -14,7 +14,7 @@ namespace {
 constexpr float DEFAULT_WIDTH = 620;
 constexpr float SMALLEST_WIDTH = 500;
 constexpr float TITLE_HEIGHT = 36;
-constexpr float SMALLEST_DETAILS = 64;
+constexpr float SMALLEST_DETAILS = 46;  // who asks, at least
 
 constexpr ImGuiWindowFlags DIALOG_WINDOW = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoMove |
                                            ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings |
@@ -253,7 +253,9 @@ Decision draw_approval_dialog(PendingDialog& dialog) {
   const float widest = display.x - pt(32);
   const float details_height = shown_details_height(dialog);
   const float height = dialog.other_height + details_height;
-  ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5F, 0.5F});
+  // In the middle; where a window is too low for the whole dialog, its lower end with the buttons counts.
+  const float middle = std::min(display.y / 2, display.y - height / 2);
+  ImGui::SetNextWindowPos({display.x / 2, middle}, ImGuiCond_Always, {0.5F, 0.5F});
   ImGui::SetNextWindowSize({std::min(pt(DEFAULT_WIDTH), widest), height}, ImGuiCond_Appearing);
   ImGui::SetNextWindowSizeConstraints({std::min(pt(SMALLEST_WIDTH), widest), height}, {widest, height});
   ImGui::Begin("approval", nullptr, DIALOG_WINDOW);
