@@ -42,7 +42,7 @@ TEST(Secrets, leave_nothing_behind) {
   EXPECT_EQ(pin.view(), "12");
   EXPECT_EQ(std::string_view(block, 5), std::string_view("12\0\0\0", 5));
   const SecretText moved = std::move(pin);
-  EXPECT_TRUE(pin.empty());
+  EXPECT_TRUE(pin.empty());  // NOLINT(bugprone-use-after-move)
   EXPECT_EQ(moved.view(), "12");
   EXPECT_EQ(moved.characters(), 2u);
   SecretText small(2);
