@@ -37,10 +37,15 @@ class PcscConnection : public CardConnection {
   TokenResult<Bytes> transmit(ByteView command) override {
     if (!connected_) return protocol_failure("PC/SC connection is closed");
     Bytes answer(LONGEST_ANSWER);
-    DWORD size = answer.size();
-    const SCARD_IO_REQUEST* protocol = protocol_ == SCARD_PROTOCOL_T0 ? SCARD_PCI_T0 : SCARD_PCI_T1;
-    const LONG outcome =
-        SCardTransmit(card_, protocol, command.data(), command.size(), nullptr, answer.data(), &size);
+    DWORD size = 0;
+    const auto send = [&] {
+      const SCARD_IO_REQUEST* protocol = protocol_ == SCARD_PROTOCOL_T0 ? SCARD_PCI_T0 : SCARD_PCI_T1;
+      size = answer.size();
+      return SCardTransmit(card_, protocol, command.data(), command.size(), nullptr, answer.data(), &size);
+    };
+    LONG outcome = send();
+    // The daemon forgets the protocol when it resets the card for another program. Nothing was sent then.
+    if (outcome == SCARD_E_PROTO_MISMATCH && reconnect() == SCARD_S_SUCCESS) outcome = send();
     if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardTransmit", outcome);
     const bool card_has_gone = size < 2;  // some reader drivers know no other way to say so
     if (card_has_gone) return pcsc_failure("SCardTransmit", SCARD_E_NOT_TRANSACTED);
@@ -74,11 +79,15 @@ class PcscConnection : public CardConnection {
   LONG despite_resets(Call call) {
     LONG outcome = call();
     for (int i = 0; outcome == SCARD_W_RESET_CARD && i < MOST_RESETS; ++i) {
-      outcome = SCardReconnect(card_, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1,
-                               SCARD_LEAVE_CARD, &protocol_);
+      outcome = reconnect();
       if (outcome == SCARD_S_SUCCESS) outcome = call();
     }
     return outcome;
+  }
+
+  LONG reconnect() {
+    return SCardReconnect(card_, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1, SCARD_LEAVE_CARD,
+                          &protocol_);
   }
 
   SCARDHANDLE card_;
