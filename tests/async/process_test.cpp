@@ -103,13 +103,14 @@ Task<> wait_for_command(std::string script) {
 
 TEST(Commands, are_ended_when_nobody_waits_for_them_any_more) {
   Runtime runtime;
-  const std::string file = testing::TempDir() + "/process";
+  const std::string file = testing::TempDir() + "process-" + std::to_string(getpid());
   auto handle = runtime.spawn(wait_for_command("echo $$ > " + file + "; exec sleep 60"));
   std::string number;
   for (int i = 0; i < 200 && !number.ends_with('\n'); ++i) {
     usleep(10'000);
     number = run_command({.arguments = {"cat", file}})->output;
   }
+  std::filesystem::remove(file);
   handle.cancel();
   EXPECT_TRUE(process_ends(first_line(number)));
 }

@@ -13,9 +13,9 @@ mkdir -p "$authorities"
 mount --bind "$authorities" "$authorities"
 mount -o remount,bind,ro "$authorities"
 
-export HOME=$scratch/home XDG_RUNTIME_DIR=$scratch/runtime LIBGL_ALWAYS_SOFTWARE=1
+export HOME=$scratch/home TMPDIR=$scratch/temporary XDG_RUNTIME_DIR=$scratch/runtime LIBGL_ALWAYS_SOFTWARE=1
 unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_STATE_HOME WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS
-mkdir -m 700 "$HOME" "$XDG_RUNTIME_DIR"
+mkdir -m 700 "$HOME" "$TMPDIR" "$XDG_RUNTIME_DIR"
 
 Xvfb -displayfd 3 -screen 0 1280x900x24 3>"$scratch/display" 2>/dev/null &
 started+=($!)
