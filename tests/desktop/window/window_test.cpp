@@ -96,6 +96,8 @@ bool memory_holds(std::string_view coded) {
     std::size_t start = 0, end = 0;
     char access[5];
     if (std::sscanf(line.c_str(), "%zx-%zx %4s", &start, &end, access) != 3 || access[1] != 'w') continue;
+    constexpr std::size_t LARGEST_REGION = std::size_t{1} << 30;  // a sanitizer reserves terabytes for itself
+    if (end - start > LARGEST_REGION) continue;
     copy.resize(end - start);
     memory.clear();
     memory.seekg(static_cast<std::streamoff>(start))
