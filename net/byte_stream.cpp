@@ -44,6 +44,7 @@ Task<error_code> ByteStream::connect(tcp::endpoint endpoint) {
   socket_.open(endpoint.protocol(), error);
   if (error) co_return error;
   fcntl(socket_.native_handle(), F_SETFD, FD_CLOEXEC);
+  socket_.non_blocking(true, error);
   std::tie(error) = co_await socket_.async_connect(endpoint, asio::as_tuple(asio::use_awaitable));
   if (!error) socket_.set_option(tcp::no_delay(true), error);
   co_return error;
@@ -118,12 +119,11 @@ void ByteStream::read_some(asio::mutable_buffer target, Handler done) {
 
 void ByteStream::watch(std::function<void()> gone) {
   gone_ = std::move(gone);
-  if (ended_ && gone_) return gone_();
-  read_ahead();
+  if (!reading_ahead_) read_ahead();
 }
 
 void ByteStream::read_ahead() {
-  if (reading_ahead_ || ended_ || unread_.size() >= AHEAD) return;
+  if (ended_ || unread_.size() >= AHEAD) return gone_();
   if (!ahead_) ahead_ = std::make_unique<std::array<char, AHEAD>>();
   reading_ahead_ = true;
   read_socket(asio::buffer(*ahead_), [self = shared_from_this()](error_code error, std::size_t size) {
@@ -138,8 +138,6 @@ void ByteStream::came_ahead(error_code error, std::size_t size) {
   if (waiting_) {
     const std::size_t taken = take_unread(wanted_);
     answer_waiting(taken == 0 ? ended_ : error_code(), taken);
-  } else if (ended_ && gone_) {
-    gone_();
   } else if (gone_) {
     read_ahead();
   }
@@ -160,12 +158,13 @@ Task<> ByteStream::finish() {
     if (!cancelled) self->close();
   });
 
-  if (tls_ && !ended_) co_await tls_->stream.async_shutdown(as_tuple);
   error_code error;
+  socket_.cancel(error);  // whoever still reads would take the peer's end away from here
+  if (tls_ && !ended_) co_await tls_->stream.async_shutdown(as_tuple);
   socket_.shutdown(tcp::socket::shutdown_send, error);
   std::array<char, 4096> dropped;
-  while (!error)
-    std::tie(error, std::ignore) = co_await socket_.async_read_some(asio::buffer(dropped), as_tuple);
+  while (socket_.read_some(asio::buffer(dropped), error) != 0 || error == asio::error::would_block)
+    if (error) co_await socket_.async_wait(tcp::socket::wait_read, as_tuple);
   close();
 }
 

@@ -51,7 +51,8 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   Task<error_code> start_tls_client(std::shared_ptr<asio::ssl::context> context, std::string server_name);
 
   // Goes on reading while nobody asks for bytes, and calls `gone` when the peer has left. What comes is kept
-  // for the next reads.
+  // for the next reads. A peer that sends more than there is room for could leave unnoticed, so it counts as
+  // gone.
   void watch(std::function<void()> gone);
   void stop_watching() { gone_ = nullptr; }
 

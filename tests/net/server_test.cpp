@@ -239,6 +239,14 @@ TEST_F(Served, a_handler_hears_that_its_client_has_left) {
   EXPECT_TRUE(waiting.client_left);
 }
 
+TEST_F(Served, a_client_cannot_hide_its_leaving_behind_further_requests) {
+  RawClient client(port);
+  client.send("GET /wait HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  ASSERT_TRUE(becomes_true(waiting.started));
+  client.send(std::string(100'000, 'x')).leave();
+  EXPECT_TRUE(becomes_true(waiting.unwound));
+}
+
 TEST_F(Served, a_handler_that_does_not_listen_is_cancelled) {
   RawClient client(port);
   client.send("GET /ignore HTTP/1.1\r\nHost: localhost\r\n\r\n");
