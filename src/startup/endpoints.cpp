@@ -21,11 +21,26 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
   return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
 }
 
+bool ecus_wanted(const AppConfig& config) {
+  return config.ecus_enabled;
+}
+
+// Whoever asks for it must hear that there is none here.
+Result<EndpointHandle> start_ecus(const asio::any_io_executor&, const EndpointInputs&) {
+  return failure("unsupported", "ECUS WCF compatibility is available only on Windows");
+}
+
 }  // namespace
 
 const EndpointTable& endpoint_table() {
   static const EndpointTable table{
-      .starts = {{EndpointName::main_api, always, start_main_api, TakenPort::passed_over, "", {}}},
+      .starts = {{EndpointName::main_api, always, start_main_api, TakenPort::passed_over, "", {}},
+                 {EndpointName::ecus,
+                  ecus_wanted,
+                  start_ecus,
+                  TakenPort::fatal,
+                  "could not start ECUS WCF compatibility endpoint: ",
+                  {EndpointName::main_api}}},
       .stops = {EndpointName::main_api},
   };
   return table;

@@ -8,7 +8,7 @@
 // failure does.
 namespace vezuz_izev {
 
-enum class EndpointName { main_api };
+enum class EndpointName { main_api, ecus };
 
 struct EndpointInputs {
   AppConfig config;

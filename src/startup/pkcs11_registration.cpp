@@ -28,9 +28,7 @@ bool can_be_registered(const fs::path& path) {
   return path.is_absolute() && path.native().find_first_of("\r\n") == std::string::npos;
 }
 
-}  // namespace
-
-std::optional<fs::path> locate_pkcs11_module(const fs::path& executable) {
+std::optional<fs::path> locate_module(const fs::path& executable) {
   if (const char* chosen = std::getenv("VEZUZ_IZEV_PKCS11_MODULE"))
     if (fs::path(chosen).is_absolute() && is_file(chosen)) return chosen;
 
@@ -40,12 +38,14 @@ std::optional<fs::path> locate_pkcs11_module(const fs::path& executable) {
   return {};
 }
 
+}  // namespace
+
 Result<> register_pkcs11_module() {
   std::error_code error;
   const auto executable = fs::read_symlink("/proc/self/exe", error);
   if (error) return access_failed("current executable", error);
 
-  const auto found = locate_pkcs11_module(executable);
+  const auto found = locate_module(executable);
   if (!found) return {};
 
   const auto configuration = user_config_directory();

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <filesystem>
-#include <optional>
-
 #include "foundation/result.hpp"
 
 namespace vezuz_izev {
@@ -10,7 +7,5 @@ namespace vezuz_izev {
 // Tells p11-kit, for this user, where our PKCS#11 module lies, so that browsers and document signers find it.
 // Does nothing where no module is installed or where the entry is right already.
 Result<> register_pkcs11_module();
-
-std::optional<std::filesystem::path> locate_pkcs11_module(const std::filesystem::path& executable);
 
 }  // namespace vezuz_izev

@@ -93,5 +93,17 @@ TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
   }
 }
 
+TEST(Endpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
+  AppConfig config;
+  config.api_port = free_port();
+  config.ecus_enabled = true;
+  Runtime runtime;
+  Endpoints endpoints;
+  EXPECT_EQ(runtime.run(endpoints.start({.config = config})).error(),
+            "could not start ECUS WCF compatibility endpoint: "
+            "ECUS WCF compatibility is available only on Windows");
+  EXPECT_FALSE(is_served(config.api_port));
+}
+
 }  // namespace
 }  // namespace vezuz_izev
