@@ -65,8 +65,12 @@ class LiveInventoryTest : public ::testing::Test {
     const auto is_so = [&] {
       return token_monitor_status(*monitor) == status && listed_tokens().size() == token_count;
     };
-    while (!is_so() && Clock::now() - start < 15s) std::this_thread::sleep_for(1ms);
-    EXPECT_TRUE(is_so()) << listed_tokens().size() << " tokens, phase "
+    bool reached = is_so();  // asked once more it may have changed again
+    while (!reached && Clock::now() - start < 15s) {
+      std::this_thread::sleep_for(1ms);
+      reached = is_so();
+    }
+    EXPECT_TRUE(reached) << listed_tokens().size() << " tokens, phase "
                          << static_cast<int>(token_monitor_status(*monitor).phase) << " "
                          << token_monitor_status(*monitor).error;
     return Clock::now() - start;
