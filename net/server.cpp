@@ -87,30 +87,20 @@ using Connection = std::shared_ptr<OpenConnection>;
 struct HttpServer::State {
   State(asio::any_io_executor used, ListenerRules given, std::uint16_t bound,
         std::optional<TlsIdentity> shown)
-      : executor(std::move(used)),
-        rules(std::move(given)),
-        port(bound),
-        secure(shown),
-        identity(std::move(shown)) {}
+      : executor(std::move(used)), rules(std::move(given)), port(bound), identity(std::move(shown)) {}
 
   const asio::any_io_executor executor;
   const ListenerRules rules;
   const std::uint16_t port;
-  const bool secure;
+  const std::optional<TlsIdentity> identity;
 
-  std::mutex mutex;  // for the five below
-  std::optional<TlsIdentity> identity;
+  std::mutex mutex;  // for the four below
   TaskHandle accepting;
   bool listening = true;
   std::unordered_set<Connection> connections;
   Event finished;
 
   std::atomic<bool> stopping = false;
-
-  std::optional<TlsIdentity> current_identity() {
-    std::lock_guard lock(mutex);
-    return identity;
-  }
 
   void enter(const Connection& connection, Task<> serving) {
     std::lock_guard lock(mutex);
@@ -261,8 +251,8 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
 
   const auto stream = std::make_shared<ByteStream>(connection->strand, std::move(descriptor));
   connection->stream = stream;
-  if (const auto identity = server->current_identity()) {
-    Task<error_code> handshake = stream->start_tls_server(identity->context());
+  if (server->identity) {
+    Task<error_code> handshake = stream->start_tls_server(server->identity->context());
     const auto error = co_await with_limit(server->rules.handshake_limit, std::move(handshake));
     if (!error || *error) co_return;
   }
@@ -303,15 +293,6 @@ HttpServer::~HttpServer() {
 
 std::uint16_t HttpServer::port() const {
   return state_->port;
-}
-
-bool HttpServer::secure() const {
-  return state_->secure;
-}
-
-void HttpServer::replace_identity(TlsIdentity identity) {
-  std::lock_guard lock(state_->mutex);
-  state_->identity = std::move(identity);
 }
 
 void HttpServer::shut_down() {

@@ -58,8 +58,6 @@ class HttpServer {
   ~HttpServer();
 
   std::uint16_t port() const;
-  bool secure() const;
-  void replace_identity(TlsIdentity identity);  // for connections from now on
 
   // Accepts no more connections; requests in progress are finished. WebSocket sessions are not touched.
   void shut_down();

@@ -31,21 +31,21 @@ Task<HttpResponse> answer(HttpRequest request) {
 class Service {
  public:
   explicit Service(std::optional<TlsIdentity> identity = std::nullopt)
-      : server_(runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(),
+      : scheme_(identity ? "https://" : "http://"),
+        server_(runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(),
                 {.routes = {{"/service", Method::get, answer}, {"/service", Method::post, answer}}},
                 std::move(identity)) {}
 
   std::string url(std::string query, std::string host = "127.0.0.1") const {
-    const std::string scheme = server_.secure() ? "https://" : "http://";
-    return scheme + host + ':' + std::to_string(server_.port()) + "/service?" + query;
+    return scheme_ + host + ':' + std::to_string(server_.port()) + "/service?" + query;
   }
 
   Result<IncomingResponse> ask(OutgoingRequest request) { return runtime.run(fetch(std::move(request))); }
 
   Runtime runtime;
-  HttpServer& server() { return server_; }
 
  private:
+  const std::string scheme_;
   HttpServer server_;
 };
 
@@ -139,13 +139,15 @@ TEST(OutgoingRequests, go_only_to_the_chosen_addresses) {
 TEST(OutgoingRequests, check_certificates_against_the_named_file) {
   const TlsFiles trusted("service.example"), other("service.example");
   Service service(TlsIdentity::from_files(trusted.certificate, trusted.key).value());
-  const OutgoingRequest request{.url = service.url("a", "service.example"), .addresses = {"127.0.0.1"}};
-  EXPECT_EQ(service.ask(request).error().code, "connect_failed");
+  Service impostor(TlsIdentity::from_files(other.certificate, other.key).value());
+  const auto ask = [](Service& asked) {
+    return asked.ask({.url = asked.url("a", "service.example"), .addresses = {"127.0.0.1"}});
+  };
+  EXPECT_EQ(ask(service).error().code, "connect_failed");
 
   setenv("SSL_CERT_FILE", trusted.certificate.c_str(), 1);
-  EXPECT_EQ(service.ask(request)->body, "GET a\n");
-  service.server().replace_identity(TlsIdentity::from_files(other.certificate, other.key).value());
-  EXPECT_EQ(service.ask(request).error().code, "connect_failed");
+  EXPECT_EQ(ask(service)->body, "GET a\n");
+  EXPECT_EQ(ask(impostor).error().code, "connect_failed");
   unsetenv("SSL_CERT_FILE");
 }
 
