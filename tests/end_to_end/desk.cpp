@@ -56,7 +56,7 @@ Task<HttpResponse> answer_file(fs::path file) {
 ListenerRules serve_folder(const fs::path& folder) {
   ListenerRules rules;
   for (const auto& entry : fs::directory_iterator(folder)) {
-    const fs::path file = entry.path();
+    const fs::path& file = entry.path();
     rules.routes.push_back(
         {"/" + file.filename().string(), Method::get, [file](HttpRequest) { return answer_file(file); }});
   }
