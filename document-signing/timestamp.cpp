@@ -103,6 +103,11 @@ bool is_signed_by_an_authority(ByteView token) {
 
 }  // namespace
 
+bool timestamp_server_is_configured() {
+  const std::string_view address = variable("VEZUZ_IZEV_TSA_URL");
+  return is_utf8(address) && !trim(address).empty();
+}
+
 Result<TimestampSettings> timestamp_settings_from_environment() {
   const std::string_view address = trim(variable("VEZUZ_IZEV_TSA_URL"));
   if (address.empty())

@@ -18,6 +18,9 @@ struct TimestampSettings {
   SecretText password;
 };
 
+// Whether an address is set. Whether it is a good one shows when it is used.
+bool timestamp_server_is_configured();
+
 // From VEZUZ_IZEV_TSA_URL, _TIMEOUT_SECONDS, _USERNAME and _PASSWORD, read anew at each call.
 // `timestamp_not_configured` without an address, `invalid_tsa_configuration` for one that is refused. Ask
 // before the token signs.

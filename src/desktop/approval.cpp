@@ -1,10 +1,9 @@
 #include "desktop/approval.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "desktop/display_text.hpp"
-#include "foundation/text.hpp"
+#include "document-signing/timestamp.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -24,7 +23,7 @@ std::vector<ApprovalControl> controls(const PendingDialog& dialog) {
   std::vector<ApprovalControl> present;
   if (dialog.request.pin_required) present.push_back(ApprovalControl::pin);
   if (dialog.request.technical_details) present.push_back(ApprovalControl::details);
-  if (dialog.request.kind == ConfirmationKind::pdf_signing && timestamp_server_configured())
+  if (dialog.request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured())
     present.push_back(ApprovalControl::timestamp);
   present.insert(present.end(), {ApprovalControl::accept, ApprovalControl::refuse});
   return present;
@@ -58,7 +57,7 @@ PendingDialog make_pending_dialog(Confirm command) {
   for (auto& choice : request.choices) choice.label = displayable_line(choice.label);
 
   if (!request.choices.empty()) dialog.selected_choice = request.choices.front().id;
-  dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_configured();
+  dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured();
   if (request.pin_required) dialog.focus = ApprovalControl::pin;
   return dialog;
 }
@@ -113,11 +112,6 @@ std::string_view choice_label(const PendingDialog& dialog) {
   const auto& choices = dialog.request.choices;
   const auto selected = std::ranges::find(choices, dialog.selected_choice, &ConfirmationChoice::id);
   return selected == choices.end() ? std::string_view("Chọn chứng thư") : selected->label;
-}
-
-bool timestamp_server_configured() {
-  const char* address = std::getenv("VEZUZ_IZEV_TSA_URL");
-  return address && is_utf8(address) && !trim(address).empty();
 }
 
 std::string_view timestamp_note(bool configured, bool checked) {
@@ -222,7 +216,7 @@ ConfirmationAnswer make_answer(PendingDialog& dialog, bool approved) {
     answer.selected_id = std::move(dialog.selected_choice);
   }
   if (dialog.request.kind == ConfirmationKind::pdf_signing)
-    answer.timestamp = dialog.timestamp && timestamp_server_configured();
+    answer.timestamp = dialog.timestamp && timestamp_server_is_configured();
   return answer;
 }
 

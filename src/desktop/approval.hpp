@@ -42,7 +42,6 @@ std::vector<DetailRow> request_details(const ConfirmationRequest& request);
 
 std::string_view choice_label(const PendingDialog& dialog);  // of the closed list
 
-bool timestamp_server_configured();
 std::string_view timestamp_note(bool configured, bool checked);
 
 bool pin_length_is_valid(const PendingDialog& dialog);

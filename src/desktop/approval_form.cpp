@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "desktop/drawing.hpp"
+#include "document-signing/timestamp.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -162,7 +163,7 @@ void certificate_picker(PendingDialog& dialog) {
 
 void timestamp_option(PendingDialog& dialog) {
   space(14);
-  const bool configured = timestamp_server_configured();
+  const bool configured = timestamp_server_is_configured();
   if (!configured)
     dialog.timestamp = false;
   else

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
-#include <cstdlib>
-
+#include "document-signing/timestamp.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 #include "signing/signing.hpp"
@@ -83,11 +82,6 @@ std::string signed_pdf_file_name(std::string_view name) {
   const bool is_named = stem.size() > 4 && (stem.ends_with(".pdf") || stem.ends_with(".PDF"));
   stem = is_named ? stem.substr(0, stem.size() - 4) : "document";
   return fmt::format("{}-signed.pdf", stem);
-}
-
-bool timestamp_server_is_configured() {
-  const char* address = std::getenv("VEZUZ_IZEV_TSA_URL");
-  return address != nullptr && is_utf8(address) && !trim(address).empty();
 }
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(PdfSigningRequest request) {

@@ -93,6 +93,5 @@ class PdfSigningLock {
 
 Result<> check_pdf_bytes(ByteView pdf);
 std::string signed_pdf_file_name(std::string_view name);
-bool timestamp_server_is_configured();
 
 }  // namespace vezuz_izev
