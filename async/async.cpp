@@ -103,8 +103,9 @@ class GrowingPool {
   void submit(std::function<void()> job) {
     std::lock_guard lock(mutex_);
     if (stopping_) return;  // whoever waits for it is being ended too
+    // First the thread: when there can be none, the caller fails, and so must its job.
+    if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
     jobs_.push_back(std::move(job));
-    if (jobs_.size() > idle_) threads_.emplace_back([this] { work(); });
     work_.notify_one();
   }
 

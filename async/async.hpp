@@ -186,8 +186,6 @@ class Channel {
   // For `first_of`: fired while a value waits, or the channel is closed.
   Event& ready() { return ready_; }
 
-  bool try_send(T value) { return push(value); }
-
   // Waits for room. False when the channel is closed.
   Task<bool> send(T value) {
     while (!push(value)) {

@@ -190,9 +190,9 @@ TEST(Channels, keep_order_and_hold_the_sender_back) {
   Channel<int> channel(3);
   runtime.spawn(send_numbers(channel, 10'000));
   runtime.run(sleep_for(5ms));
-  EXPECT_FALSE(channel.try_send(-1));
+  EXPECT_EQ(runtime.run(with_limit(5ms, channel.send(-1))), std::nullopt);
   EXPECT_EQ(runtime.run(count_in_order(channel)), 10'000);
-  EXPECT_FALSE(channel.try_send(-1));
+  EXPECT_FALSE(runtime.run(channel.send(-1)));
 }
 
 }  // namespace
