@@ -9,11 +9,7 @@
 #include <cstdlib>
 
 #include "foundation/user_directories.hpp"
-#include "startup/application.hpp"
-#include "startup/command_line.hpp"
-#include "startup/local_trust.hpp"
-#include "startup/pkcs11_registration.hpp"
-#include "startup/running_instance.hpp"
+#include "startup/startup.hpp"
 
 namespace {
 
