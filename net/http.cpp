@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/text.hpp"
+#include "foundation/url.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -15,25 +16,10 @@ bool same_name(std::string_view left, std::string_view right) {
   return std::ranges::equal(left, right, {}, lower, lower);
 }
 
-int hex_value(char digit) {
-  if (digit >= '0' && digit <= '9') return digit - '0';
-  if (lower(digit) >= 'a' && lower(digit) <= 'f') return lower(digit) - 'a' + 10;
-  return -1;
-}
-
-std::string decode_form_text(std::string_view text) {
-  std::string bytes;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const int high = text[i] == '%' && i + 2 < text.size() ? hex_value(text[i + 1]) : -1;
-    const int low = high >= 0 ? hex_value(text[i + 2]) : -1;
-    if (low >= 0) {
-      bytes.push_back(static_cast<char>(high * 16 + low));
-      i += 2;
-    } else {
-      bytes.push_back(text[i] == '+' ? ' ' : text[i]);
-    }
-  }
-  return valid_utf8(bytes);
+std::string decode_form_text(std::string_view encoded) {
+  std::string text(encoded);
+  std::ranges::replace(text, '+', ' ');
+  return valid_utf8(percent_decode(text));
 }
 
 }  // namespace

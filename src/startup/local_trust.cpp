@@ -8,7 +8,6 @@
 #include <set>
 
 #include "async/process.hpp"
-#include "foundation/certificate.hpp"
 #include "foundation/files.hpp"
 #include "foundation/text.hpp"
 #include "foundation/user_directories.hpp"
