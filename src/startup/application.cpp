@@ -11,10 +11,8 @@ namespace {
 
 using Startup = std::expected<void, std::string>;
 
-// Start-up has seen to this before; the files may have changed or gone since. Only now is it certain that no
-// running agent uses them, so they can be replaced.
+// Start-up has seen to this before; the files may have changed or gone since.
 Startup prepare_localhost_tls(AppConfig& config) {
-  renew_localhost_tls_files();
   auto pair = load_localhost_tls_pair();
   if (!pair)
     return std::unexpected(

@@ -157,14 +157,6 @@ Result<LocalhostTlsPair> load_localhost_tls_pair() {
   return pair;
 }
 
-void renew_localhost_tls_files() {
-  const auto data = user_data_directory();
-  std::error_code error;
-  const auto executable = fs::read_symlink("/proc/self/exe", error);
-  if (error || !data || !is_file(*data / "vezuz_izev" / TLS_BUNDLE_DIRECTORY / ROOT_CERTIFICATE_FILE)) return;
-  std::ignore = run_command({.arguments = {executable.parent_path() / "make-local-tls"}});
-}
-
 Result<> install_local_root_ca(const fs::path& system_store) {
   const auto directory = find_tls_bundle_directory();
   if (!directory) return std::unexpected(directory.error());

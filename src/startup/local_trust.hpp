@@ -9,10 +9,6 @@ namespace vezuz_izev {
 // The installation's certificate and key; nothing is read yet.
 Result<LocalhostTlsPair> load_localhost_tls_pair();
 
-// Has the user's own files replaced if they are damaged or end within a month: by the tool that made them,
-// which stands beside this program. Where there are none, none are made.
-void renew_localhost_tls_files();
-
 // Has the installation's root certificate trusted by the user's browsers (NSS) and, where this process may
 // write there, by the whole system. Runs `certutil`; quick when the certificate is trusted already.
 Result<> install_local_root_ca(

@@ -68,10 +68,7 @@ TEST_F(LocalTrust, files_are_made_once_for_the_loopback_names_and_only_their_use
   EXPECT_EQ(std::distance(fs::directory_iterator(bundle.parent_path()), {}), 1) << "old files stayed";
 }
 
-TEST_F(LocalTrust, files_are_renewed_where_there_are_some) {
-  renew_localhost_tls_files();
-  EXPECT_FALSE(fs::exists(bundle));
-
+TEST_F(LocalTrust, files_are_made_anew_before_they_end) {
   make_files();
   const std::string key = bundle / "localhost.key.pem", certificate = bundle / "localhost.cert.pem";
   EXPECT_EQ(run({"openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
@@ -80,7 +77,7 @@ TEST_F(LocalTrust, files_are_renewed_where_there_are_some) {
             0);
   fs::copy_file(certificate, root, fs::copy_options::overwrite_existing);
   const auto ending = read(root);
-  renew_localhost_tls_files();
+  make_files();
   EXPECT_NE(read(root), ending);
 }
 
