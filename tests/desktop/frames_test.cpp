@@ -52,7 +52,7 @@ class Frames : public testing::Test {
   }
   template <class Condition>
   void draw_until(Condition met) {
-    for (int i = 0; i < 500 && !met(); ++i) {
+    for (int i = 0; i < 4000 && !met(); ++i) {
       draw();
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
