@@ -11,7 +11,7 @@
 #include <array>
 #include <system_error>
 
-#include "async/descriptor.hpp"
+#include "foundation/descriptor.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -1,6 +1,7 @@
 #include "foundation/certificate.hpp"
 
 #include <openssl/asn1.h>
+#include <openssl/core_names.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
@@ -45,6 +46,15 @@ std::optional<UtcTime> read_time(ByteView der) {
                             day(static_cast<unsigned>(calendar.tm_mday))};
   return time_point_cast<nanoseconds>(sys_days(date) + hours(calendar.tm_hour) + minutes(calendar.tm_min) +
                                       seconds(calendar.tm_sec));
+}
+
+Bytes key_number(const EVP_PKEY& key, const char* name) {
+  BIGNUM* found = nullptr;
+  if (EVP_PKEY_get_bn_param(&key, name, &found) != 1) return {};
+  const std::unique_ptr<BIGNUM, decltype(&BN_free)> number(found, BN_free);
+  Bytes bytes(static_cast<std::size_t>(BN_num_bytes(found)));
+  BN_bn2bin(found, bytes.data());
+  return bytes;
 }
 
 }  // namespace
@@ -133,6 +143,12 @@ std::size_t Certificate::rsa_modulus_size() const {
   const EVP_PKEY* key = contents_->key.get();
   if (key == nullptr || EVP_PKEY_get_base_id(key) != EVP_PKEY_RSA) return 0;
   return static_cast<std::size_t>(EVP_PKEY_get_size(key));
+}
+
+std::optional<RsaPublicKey> Certificate::rsa_public_key() const {
+  if (rsa_modulus_size() == 0) return std::nullopt;
+  return RsaPublicKey{key_number(*contents_->key, OSSL_PKEY_PARAM_RSA_N),
+                      key_number(*contents_->key, OSSL_PKEY_PARAM_RSA_E)};
 }
 
 bool Certificate::verifies(DigestKind kind, ByteView digest, ByteView signature) const {

@@ -12,6 +12,12 @@ namespace vezuz_izev {
 
 enum class DigestKind { sha1, sha256 };
 
+// Big-endian and without leading zeros, so that zero is empty.
+struct RsaPublicKey {
+  Bytes modulus;
+  Bytes exponent;
+};
+
 // An X.509 certificate read once; copies share it. It is read by our own hand: OpenSSL refuses the whole
 // certificate for a VisibleString or broken UTF-8 in a name, and people's tokens hold such names.
 class Certificate {
@@ -42,6 +48,7 @@ class Certificate {
 
   // The RSA modulus' length in bytes; 0 for another kind of key.
   std::size_t rsa_modulus_size() const;
+  std::optional<RsaPublicKey> rsa_public_key() const;
 
   // True when `signature` is this key's RSA PKCS#1 v1.5 signature of `digest`.
   bool verifies(DigestKind kind, ByteView digest, ByteView signature) const;

@@ -66,6 +66,10 @@ CipherContext gcm_context(ByteView key, ByteView nonce, ByteView additional, Dir
 
 }  // namespace
 
+bool keep_crypto_library_alive() {
+  return OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr) == 1;
+}
+
 Sha1 sha1(ByteView bytes) {
   return digest<20>(bytes, EVP_sha1());
 }

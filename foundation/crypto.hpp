@@ -10,6 +10,11 @@
 // random source) throws: no caller could go on.
 namespace vezuz_izev {
 
+// For code in other people's processes, which may be called from their exit handlers. OpenSSL takes itself
+// apart in one of its own and crashes when it is used afterwards. This keeps it from doing so where it has
+// not been used yet, and is false when it is too late.
+bool keep_crypto_library_alive();
+
 using Sha1 = std::array<std::uint8_t, 20>;
 using Sha256 = std::array<std::uint8_t, 32>;
 

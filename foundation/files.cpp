@@ -7,17 +7,12 @@
 
 #include <cerrno>
 
+#include "foundation/descriptor.hpp"
+
 namespace vezuz_izev {
 namespace {
 
 using std::filesystem::path;
-
-struct Descriptor {
-  int number;
-  ~Descriptor() {
-    if (number >= 0) ::close(number);
-  }
-};
 
 std::unexpected<FileFailure> failed(const path& path) {
   return std::unexpected(FileFailure{path, std::error_code(errno, std::generic_category())});
@@ -37,8 +32,8 @@ std::expected<void, FileFailure> write_and_move(const path& temporary, std::stri
                                                 const path& target) {
   const Descriptor file{::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600)};
   // A file that an earlier process left under this name may have been readable by others.
-  if (file.number < 0 || ::fchmod(file.number, 0600) != 0) return failed(temporary);
-  if (!write_all(file.number, content) || ::fsync(file.number) != 0) return failed(temporary);
+  if (file.get() < 0 || ::fchmod(file.get(), 0600) != 0) return failed(temporary);
+  if (!write_all(file.get(), content) || ::fsync(file.get()) != 0) return failed(temporary);
   if (::rename(temporary.c_str(), target.c_str()) != 0) return failed(target);
   return {};
 }
@@ -52,16 +47,31 @@ bool is_file(const path& path) {
 
 std::expected<std::string, FileFailure> read_file(const path& path) {
   const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
-  if (file.number < 0) return failed(path);
+  if (file.get() < 0) return failed(path);
   std::string content;
   char block[16384];
   while (true) {
-    const auto count = ::read(file.number, block, sizeof block);
+    const auto count = ::read(file.get(), block, sizeof block);
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return failed(path);
     if (count == 0) return content;
     content.append(block, static_cast<std::size_t>(count));
   }
+}
+
+std::expected<SecretBytes, FileFailure> read_secret_file(const path& path, std::size_t limit) {
+  // Without O_NONBLOCK a pipe at this path would keep us waiting for its writer.
+  const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
+  if (file.get() < 0) return failed(path);
+  SecretBytes content(limit);
+  while (content.size() < limit) {
+    const auto count = ::read(file.get(), content.data() + content.size(), limit - content.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return failed(path);
+    if (count == 0) break;
+    content.resize(content.size() + static_cast<std::size_t>(count));
+  }
+  return content;
 }
 
 std::expected<void, FileFailure> replace_private_file(const path& target, std::string_view content) {
@@ -70,6 +80,15 @@ std::expected<void, FileFailure> replace_private_file(const path& target, std::s
   auto written = write_and_move(temporary, content, target);
   if (!written) ::unlink(temporary.c_str());
   return written;
+}
+
+std::expected<void, FileFailure> create_private_file(const path& path, std::string_view content) {
+  const Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+  if (file.get() < 0) return failed(path);
+  if (write_all(file.get(), content) && ::fsync(file.get()) == 0) return {};
+  auto failure = failed(path);
+  ::unlink(path.c_str());
+  return failure;
 }
 
 }  // namespace vezuz_izev

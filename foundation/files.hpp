@@ -6,6 +6,8 @@
 #include <string_view>
 #include <system_error>
 
+#include "foundation/secret.hpp"
+
 // Small files, read and written whole.
 namespace vezuz_izev {
 
@@ -19,9 +21,18 @@ bool is_file(const std::filesystem::path& path);
 
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path);
 
+// The first `limit` bytes of a key's file, through no buffer but the one returned. A link is not followed.
+std::expected<SecretBytes, FileFailure> read_secret_file(const std::filesystem::path& path,
+                                                         std::size_t limit);
+
 // For its user only (0600), and all or nothing: the content goes to a file of its own beside the target, onto
 // the disk, and then over the target.
 std::expected<void, FileFailure> replace_private_file(const std::filesystem::path& target,
                                                       std::string_view content);
+
+// For its user only too, but never in place of what stands at the path: that fails with `file_exists`. A
+// file that did not reach the disk whole is taken away again.
+std::expected<void, FileFailure> create_private_file(const std::filesystem::path& path,
+                                                     std::string_view content);
 
 }  // namespace vezuz_izev

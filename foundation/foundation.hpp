@@ -20,5 +20,6 @@
 #include "foundation/der.hpp"                 // ASN.1 values, read and written
 #include "foundation/distinguished_name.hpp"  // names in certificates, written as each dialect wants them
 
+#include "foundation/descriptor.hpp"        // the owner of a file descriptor
 #include "foundation/files.hpp"             // small files, replaced whole
 #include "foundation/user_directories.hpp"  // where a user's files belong

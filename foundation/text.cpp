@@ -4,6 +4,7 @@
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -99,6 +100,25 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::vector<std::string_view> split_words(std::string_view text) {
+  std::vector<std::string_view> words;
+  std::size_t word = 0;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t character = at;
+    if (!is_white_space(next_character(text, at))) continue;
+    if (character > word) words.push_back(text.substr(word, character - word));
+    word = at;
+  }
+  if (word < text.size()) words.push_back(text.substr(word));
+  return words;
+}
+
+bool has_control_character(std::string_view text) {
+  for (std::size_t at = 0; at < text.size();)
+    if (const UChar32 character = decode(text, at); character >= 0 && u_isISOControl(character)) return true;
+  return false;
+}
+
 std::string lower_case(std::string_view text) {
   return map_case(text, &ucasemap_utf8ToLower);
 }
@@ -119,6 +139,11 @@ std::string ascii_upper(std::string_view text) {
   for (char& character : upper)
     if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
   return upper;
+}
+
+bool equal_ignoring_ascii_case(std::string_view left, std::string_view right) {
+  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; };
+  return std::ranges::equal(left, right, {}, lower, lower);
 }
 
 std::optional<char32_t> next_character(std::string_view text, std::size_t& at) {

@@ -40,6 +40,10 @@ bool take(std::string_view& text, std::string_view any_of) {
 
 }  // namespace
 
+SteadyTime steady_time() {
+  return std::chrono::steady_clock::now();
+}
+
 UtcTime system_time() {
   return time_point_cast<nanoseconds>(system_clock::now());
 }

@@ -14,6 +14,11 @@ using UtcTime = std::chrono::time_point<std::chrono::system_clock, std::chrono::
 using WallClock = std::function<UtcTime()>;
 UtcTime system_time();
 
+// The same for lifetimes that must not jump when somebody sets the time.
+using SteadyTime = std::chrono::steady_clock::time_point;
+using SteadyClock = std::function<SteadyTime()>;
+SteadyTime steady_time();
+
 // "2026-03-01T08:15:00.123Z"; `fraction_digits` from 0 to 9, cut and not rounded.
 std::string rfc3339(UtcTime time, int fraction_digits);
 

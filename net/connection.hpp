@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "async/descriptor.hpp"
 #include "foundation/bytes.hpp"
+#include "foundation/descriptor.hpp"
 #include "foundation/result.hpp"
 #include "net/http.hpp"
 

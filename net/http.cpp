@@ -8,14 +8,6 @@
 namespace vezuz_izev {
 namespace {
 
-char lower(char character) {
-  return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
-}
-
-bool same_name(std::string_view left, std::string_view right) {
-  return std::ranges::equal(left, right, {}, lower, lower);
-}
-
 std::string decode_form_text(std::string_view encoded) {
   std::string text(encoded);
   std::ranges::replace(text, '+', ' ');
@@ -26,23 +18,24 @@ std::string decode_form_text(std::string_view encoded) {
 
 std::optional<std::string_view> HttpHeaders::first(std::string_view name) const {
   for (const Line& line : lines_)
-    if (same_name(line.name, name)) return line.value;
+    if (equal_ignoring_ascii_case(line.name, name)) return line.value;
   return std::nullopt;
 }
 
 std::size_t HttpHeaders::count(std::string_view name) const {
-  return std::ranges::count_if(lines_, [&](const Line& line) { return same_name(line.name, name); });
+  return std::ranges::count_if(lines_,
+                               [&](const Line& line) { return equal_ignoring_ascii_case(line.name, name); });
 }
 
 std::vector<std::string_view> HttpHeaders::all(std::string_view name) const {
   std::vector<std::string_view> values;
   for (const Line& line : lines_)
-    if (same_name(line.name, name)) values.push_back(line.value);
+    if (equal_ignoring_ascii_case(line.name, name)) values.push_back(line.value);
   return values;
 }
 
 void HttpHeaders::set(std::string_view name, std::string value) {
-  std::erase_if(lines_, [&](const Line& line) { return same_name(line.name, name); });
+  std::erase_if(lines_, [&](const Line& line) { return equal_ignoring_ascii_case(line.name, name); });
   add(std::string(name), std::move(value));
 }
 

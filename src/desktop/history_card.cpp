@@ -7,7 +7,6 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr std::string_view PKCS11_PREFIX = "PKCS#11 · ";
 constexpr std::size_t SHORT_IDENTIFIER = 36;
 constexpr std::size_t SHORT_DESCRIPTION = 180;
 
@@ -40,7 +39,7 @@ HistoryCard history_card(const SigningRequestRecord& record) {
   const std::string digest = displayable_line(record.digest_sha256);
   const std::string request_id = fmt::format("Request ID: {}", displayable_line(record.client_request_id));
   HistoryCard card{.id = record.id,
-                   .pkcs11 = record.origin.starts_with(PKCS11_PREFIX),
+                   .pkcs11 = record.origin.starts_with(PKCS11_ORIGIN_PREFIX),
                    .requester = displayable_line(record.origin),
                    .outcome = outcome_label(record),
                    .can_cancel = record.state == SigningRequestState::pending_confirmation};
@@ -51,7 +50,7 @@ HistoryCard history_card(const SigningRequestRecord& record) {
   add(fmt::format("Thời gian: {}", record.created_at));
   if (record.resolved_at) add(fmt::format("Hoàn tất: {}", *record.resolved_at));
   if (card.pkcs11) {
-    card.requester = displayable_line(record.origin.substr(PKCS11_PREFIX.size()));
+    card.requester = displayable_line(record.origin.substr(PKCS11_ORIGIN_PREFIX.size()));
     if (record.description) {
       const std::string description = displayable(*record.description);
       add(shorten_text(description, SHORT_DESCRIPTION), description);

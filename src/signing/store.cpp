@@ -1,12 +1,11 @@
 #include "signing/store.hpp"
 
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
 
+#include "foundation/files.hpp"
 #include "foundation/json.hpp"
 #include "signing/sqlite.hpp"
 
@@ -167,13 +166,6 @@ StoreResult<> make_directory_for(const std::filesystem::path& path) {
   return {};
 }
 
-// SQLite gives the files that it puts beside a database the database's own mode, so that must be right before
-// they exist. Where the file cannot be made, opening it says why.
-void create_private_file(const std::filesystem::path& path) {
-  const int file = ::open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
-  if (file >= 0) ::close(file);
-}
-
 StoreResult<> make_private(const std::filesystem::path& path) {
   using std::filesystem::perms;
   for (const char* suffix : {"", "-wal", "-shm"}) {
@@ -285,7 +277,9 @@ StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesyste
   const bool in_memory = path == ":memory:";
   if (!in_memory) {
     if (auto made = make_directory_for(path); !made) return std::unexpected(std::move(made.error()));
-    create_private_file(path);
+    // SQLite gives the files that it puts beside a database the database's own mode, so that must be right
+    // before they exist. Where the file cannot be made, opening it says why.
+    std::ignore = create_private_file(path, "");
   }
 
   auto opened = Database::open(path.string());

@@ -26,10 +26,13 @@ enum class SigningRequestState {
 // As it is stored and as pages are told it: "pending_confirmation".
 std::string_view signing_request_state_text(SigningRequestState state);
 
+// Begins the origin of a request that comes from a program and not from a website.
+inline constexpr std::string_view PKCS11_ORIGIN_PREFIX = "PKCS#11 · ";
+
 struct SigningRequestRecord {
   std::string id;
   std::string client_request_id;
-  std::string origin;  // canonical, or "PKCS#11 · ..."
+  std::string origin;  // canonical, or the prefix above and the program's name
   std::string token_id;
   std::string digest_sha256;  // upper-case hexadecimal, or a batch's binding text
   std::optional<std::string> description;

@@ -3,7 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
+
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 
@@ -94,11 +95,8 @@ const Row* find_row(const Row (&table)[N], std::string_view name) {
 }
 
 std::optional<std::uint16_t> parse_port(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint16_t port = 0;
-  const auto [read_until, error] = std::from_chars(text.begin(), text.end(), port);
-  if (error != std::errc() || read_until != text.end() || port == 0) return {};
-  return port;
+  const auto port = parse_decimal<std::uint16_t>(text);
+  return port == 0 ? std::nullopt : port;
 }
 
 // The arguments from left to right; an option that wants a value takes the next one, whatever it looks like.

@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <string_view>
 
-#include "async/descriptor.hpp"
+#include "foundation/descriptor.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -69,14 +69,6 @@ fs::path program(std::string_view name) {
   return fs::read_symlink("/proc/self/exe").parent_path() / name;
 }
 
-bool wait_until(const std::function<bool()>& condition) {
-  for (int i = 0; i < 200; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(100ms);
-  }
-  return false;
-}
-
 Companion::Companion(std::vector<std::string> arguments) {
   static std::atomic<int> number = 0;
   log_ = fs::temp_directory_path() / fmt::format("companion-{}-{}.log", getpid(), ++number);

@@ -10,15 +10,13 @@
 #include "async/async.hpp"
 #include "foundation/json.hpp"
 #include "net/server.hpp"
+#include "tests/support/waiting.hpp"
 
 // Everybody who takes part in a signature: the agent, a browser with a page in it, and the person between
 // them.
 namespace vezuz_izev::testing {
 
 std::filesystem::path program(std::string_view name);  // beside this test program
-
-// Looks ten times a second until `condition` holds; false when it does not within twenty seconds.
-bool wait_until(const std::function<bool()>& condition);
 
 // A program that runs beside the test and ends with it.
 class Companion {

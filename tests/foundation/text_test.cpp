@@ -21,6 +21,18 @@ TEST(Text, trims_unicode_white_space) {
   EXPECT_EQ(trim("\xA0 x \x80"), "\xA0 x \x80");  // not UTF-8, so not white space
 }
 
+TEST(Text, splits_into_words_at_unicode_white_space) {
+  EXPECT_EQ(split_words(" Công\u00A0\tty  A"), (std::vector<std::string_view>{"Công", "ty", "A"}));
+  EXPECT_TRUE(split_words("\u3000 ").empty());
+}
+
+TEST(Text, knows_the_control_characters_of_both_ranges) {
+  for (const char* text : {"a\tb", "\x1F", "\x7F", "ơ\u0085", "\u009F"})
+    EXPECT_TRUE(has_control_character(text)) << testing::PrintToString(text);
+  // The second bytes of "Đ" and "ơ" look like controls.
+  for (const char* text : {"", " ~", "\u00A0", "Đơn"}) EXPECT_FALSE(has_control_character(text)) << text;
+}
+
 TEST(Text, maps_case_without_a_locale) {
   EXPECT_EQ(lower_case("CÔNG TY Điện I İ ΣΑΣ"), "công ty điện i i̇ σας");
   EXPECT_EQ(upper_case("đường straße"), "ĐƯỜNG STRASSE");

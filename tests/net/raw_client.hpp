@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "async/descriptor.hpp"
+#include "foundation/descriptor.hpp"
 
 namespace vezuz_izev::testing {
 

@@ -2,7 +2,7 @@
 
 #include "foundation/encoding.hpp"
 #include "signing/signing.hpp"
-#include "tests/support/signing_setup.hpp"
+#include "tests/support/software_holder.hpp"
 
 // Signing with a token that another machine holds.
 namespace vezuz_izev {
@@ -13,36 +13,11 @@ using ::testing::IsEmpty;
 
 constexpr char ORIGIN[] = "https://hoadon.d-erazado-com-vn.example";
 
-// The other machine: its person always approves, its token is `backend`.
-class Holder final : public HolderSession {
- public:
-  explicit Holder(std::shared_ptr<SoftwareBackend> backend) : backend_(std::move(backend)) {}
-
-  Task<Result<TokenSignature>> sign_digest(RemoteDigestRequest request) override {
-    asked_.push_back(request.origin + " " + request.request_id + " " + request.description.value_or("-"));
-    SecretText pin = SecretText::copy_of(SigningSetup::PIN);
-    co_return co_await backend_->sign_sha256_digest(request.holder_token_id, request.digest, std::move(pin));
-  }
-  Task<Result<SignedPdf>> sign_pdf(RemotePdfRequest request) override {
-    asked_.push_back(request.origin + " " + request.request_id + " " + request.description.value_or("-"));
-    PdfSignJob job{.signature_id = request.signature_id,
-                   .token_id = request.holder_token_id,
-                   .pdf = std::move(request.pdf),
-                   .pin = SecretText::copy_of(SigningSetup::PIN)};
-    co_return co_await backend_->sign_pdf(std::move(job));
-  }
-
-  std::vector<std::string> asked_;
-
- private:
-  std::shared_ptr<SoftwareBackend> backend_;
-};
-
 class SharedToken : public ::testing::Test {
  protected:
   SharedToken() {
     const TokenCertificateEntry held = setup_.token;
-    holder_ = std::make_shared<Holder>(setup_.backend);
+    holder_ = std::make_shared<SoftwareHolder>(setup_.backend);
     setup_.service->backend = std::make_shared<SoftwareBackend>("");  // nothing is plugged in here
     entry_ = {.token = held, .holder_token_id = held.token_id, .origins = {ORIGIN}, .session = holder_};
     entry_.token.token_id = "remote:1";
@@ -63,7 +38,7 @@ class SharedToken : public ::testing::Test {
   std::vector<SigningRequestRecord> rows() { return setup_.service->store->list_recent_requests(9).value(); }
 
   SigningSetup setup_;
-  std::shared_ptr<Holder> holder_;
+  std::shared_ptr<SoftwareHolder> holder_;
   RemoteTokenEntry entry_;
   std::shared_ptr<CancellationSignal> gone_ = std::make_shared<CancellationSignal>();
   Runtime runtime_;
@@ -80,8 +55,8 @@ TEST_F(SharedToken, signs_where_it_is_plugged_in) {
                              .cancellation = gone_};
   const auto pdf = runtime_.run(sign_pdf_for_origin(std::move(document))).value();
   EXPECT_EQ(pdf.field_name, "S1");
-  EXPECT_THAT(holder_->asked_, ::testing::ElementsAre(ORIGIN + (" " + digest.signing_request_id) + " Tờ khai",
-                                                      ORIGIN + (" " + pdf.signing_request_id) + " -"));
+  EXPECT_THAT(holder_->asked, ::testing::ElementsAre(ORIGIN + (" " + digest.signing_request_id) + " Tờ khai",
+                                                     ORIGIN + (" " + pdf.signing_request_id) + " -"));
 
   for (const auto& row : rows()) EXPECT_EQ(row.state, SigningRequestState::succeeded);
   EXPECT_THAT(setup_.user->dialogs(), IsEmpty());

@@ -1,7 +1,7 @@
 #include "startup/local_trust.hpp"
 
 #include "async/process.hpp"
-#include "home.hpp"
+#include "tests/support/home.hpp"
 
 namespace vezuz_izev {
 namespace {

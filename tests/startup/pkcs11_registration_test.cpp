@@ -1,6 +1,6 @@
 #include "startup/pkcs11_registration.hpp"
 
-#include "home.hpp"
+#include "tests/support/home.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -1,6 +1,6 @@
 #include "async/process.hpp"
-#include "home.hpp"
 #include "startup/command_line.hpp"
+#include "tests/support/home.hpp"
 
 // The program itself, as far as it gets without a screen.
 namespace vezuz_izev {

@@ -7,6 +7,7 @@
 #include "async/process.hpp"
 #include "desktop/desktop.hpp"
 #include "tests/support/software_backend.hpp"
+#include "tests/support/waiting.hpp"
 
 // The real window, on a screen nobody else sees. The person types with xdotool and uses the tray's menu.
 namespace vezuz_izev {
@@ -14,13 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-bool wait_until(const std::function<bool()>& condition) {
-  for (int i = 0; i < 200; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(50ms);
-  }
-  return false;
-}
+using testing::wait_until;
 
 CommandOutcome shell(const std::string& script) {
   return run_command({.arguments = {"sh", "-c", script}, .time_limit = 20s}).value();
