@@ -2,13 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "foundation/crypto.hpp"
 #include "foundation/encoding.hpp"
 
 namespace vezuz_izev::bridge_protocol {
 namespace {
-
-constexpr std::size_t PIN_NONCE_SIZE = 12;
 
 std::string proof(std::string_view key_text, const std::string& lines) {
   return hex_upper(hmac_sha256(as_bytes(key_text), as_bytes(lines)));
@@ -32,6 +32,16 @@ std::string associated_data(const LoginBinding& login) {
 }
 
 }  // namespace
+
+SecretText key_text_of(const SecretBytes& file_content) {
+  const std::string_view text = as_text(file_content.view());
+  return SecretText::copy_of(text.substr(0, text.find_last_not_of(" \t\n\f\r") + 1));
+}
+
+std::uint64_t timestamp_of(UtcTime time) {
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(time.time_since_epoch());
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(seconds.count(), 0));
+}
 
 std::string request_mac(std::string_view key_text, std::string_view method, std::string_view path,
                         std::uint64_t timestamp, std::string_view nonce, ByteView body) {
