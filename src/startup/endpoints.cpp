@@ -1,6 +1,7 @@
 #include "startup/endpoints.hpp"
 
 #include "api/api.hpp"
+#include "integrations/pkcs11/pkcs11.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -21,6 +22,19 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
   return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
 }
 
+bool pkcs11_bridge_wanted(const AppConfig& config) {
+  return config.pkcs11_enabled;
+}
+
+Result<EndpointHandle> serve_pkcs11_bridge(const asio::any_io_executor& executor,
+                                           const EndpointInputs& inputs) {
+  const auto rules = pkcs11_bridge_rules(executor, inputs.config.state_path, inputs.service);
+  if (!rules) return std::unexpected(rules.error());
+  auto sockets = bind_first_free_port("PKCS#11 bridge", std::array{inputs.config.pkcs11_port});
+  if (!sockets) return std::unexpected(sockets.error());
+  return EndpointHandle(executor, std::move(*sockets), *rules);
+}
+
 bool ecus_wanted(const AppConfig& config) {
   return config.ecus_enabled;
 }
@@ -35,13 +49,19 @@ Result<EndpointHandle> start_ecus(const asio::any_io_executor&, const EndpointIn
 const EndpointTable& endpoint_table() {
   static const EndpointTable table{
       .starts = {{EndpointName::main_api, always, start_main_api, TakenPort::passed_over, "", {}},
+                 {EndpointName::pkcs11_bridge,
+                  pkcs11_bridge_wanted,
+                  serve_pkcs11_bridge,
+                  TakenPort::fatal,
+                  "could not exclusively own the PKCS#11 bridge port: ",
+                  {EndpointName::main_api}},
                  {EndpointName::ecus,
                   ecus_wanted,
                   start_ecus,
                   TakenPort::fatal,
                   "could not start ECUS WCF compatibility endpoint: ",
-                  {EndpointName::main_api}}},
-      .stops = {EndpointName::main_api},
+                  {EndpointName::pkcs11_bridge, EndpointName::main_api}}},
+      .stops = {EndpointName::pkcs11_bridge, EndpointName::main_api},
   };
   return table;
 }

@@ -8,7 +8,7 @@
 // failure does.
 namespace vezuz_izev {
 
-enum class EndpointName { main_api, ecus };
+enum class EndpointName { main_api, pkcs11_bridge, ecus };
 
 struct EndpointInputs {
   AppConfig config;

@@ -50,6 +50,11 @@ TokenCertificateEntry SoftwareBackend::plug_in(const Identity& identity, std::st
   return entry;
 }
 
+void SoftwareBackend::unplug(const std::string& token_id) {
+  std::lock_guard lock(mutex_);
+  tokens_.erase(token_id);
+}
+
 Task<Result<std::vector<TokenCertificateEntry>>> SoftwareBackend::list_tokens() {
   std::vector<TokenCertificateEntry> entries;
   std::lock_guard lock(mutex_);

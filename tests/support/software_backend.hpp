@@ -12,6 +12,7 @@ class SoftwareBackend : public SignerBackend, public PdfSignerBackend {
 
   // The entry as `list_tokens` gives it. A second identity under the same token replaces the first.
   TokenCertificateEntry plug_in(const Identity& identity, std::string_view token_name = "1");
+  void unplug(const std::string& token_id);
 
   // Called on the blocking pool when a signature is asked for, before anything else happens.
   std::function<void()> when_signing;

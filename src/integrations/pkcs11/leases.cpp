@@ -1,0 +1,62 @@
+#include "integrations/pkcs11/leases.hpp"
+
+#include "foundation/encoding.hpp"
+
+namespace vezuz_izev::pkcs11 {
+namespace {
+
+constexpr std::size_t MAX_BRIDGE_LEASES = 128;
+
+std::string new_lease_id() {
+  std::array<std::uint8_t, 32> chance;
+  random_bytes(chance);
+  std::string id = base64url(chance);
+  wipe(chance);
+  return id;
+}
+
+}  // namespace
+
+Result<std::string> LeaseStore::open(BridgeLease lease) {
+  std::string id = new_lease_id();
+  const auto lock = lock_and_prune();
+  if (entries_.size() >= MAX_BRIDGE_LEASES)
+    return failure("too_many_sessions", "too many PKCS#11 login sessions are active");
+  entries_.emplace(id, Entry{std::move(lease), limits_.clock() + lifetime()});
+  return id;
+}
+
+Result<BridgeLease> LeaseStore::borrow(const std::string& id, const bridge_protocol::ReportedCaller& caller) {
+  const auto lock = lock_and_prune();
+  const auto found = entries_.find(id);
+  if (found == entries_.end())
+    return failure("login_required", "PKCS#11 login session is missing or expired");
+  const BridgeLease& lease = found->second.lease;
+  if (lease.caller != caller)
+    return failure("caller_mismatch", "PKCS#11 login session belongs to a different reported caller");
+  return BridgeLease{.token = lease.token,
+                     .caller = lease.caller,
+                     .pin = lease.pin ? std::optional(lease.pin->copy()) : std::nullopt,
+                     .trusted_pin_entry = lease.trusted_pin_entry};
+}
+
+bool LeaseStore::close(const std::string& id, std::uint32_t process_id) {
+  const auto lock = lock_and_prune();
+  const auto found = entries_.find(id);
+  if (found == entries_.end() || found->second.lease.caller.process_id != process_id) return false;
+  entries_.erase(found);
+  return true;
+}
+
+void LeaseStore::prune_expired_leases() {
+  lock_and_prune();
+}
+
+std::unique_lock<std::mutex> LeaseStore::lock_and_prune() {
+  std::unique_lock lock(mutex_);
+  const SteadyTime now = limits_.clock();
+  std::erase_if(entries_, [now](const auto& entry) { return entry.second.expires_at <= now; });
+  return lock;
+}
+
+}  // namespace vezuz_izev::pkcs11
