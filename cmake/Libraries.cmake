@@ -9,10 +9,15 @@ find_package(benchmark REQUIRED)
 
 foreach(library
     EXPAT:expat ICU:icu-uc SQLITE:sqlite3 CURL:libcurl PCSC:libpcsclite ZLIB:zlib
-    PANGOCAIRO:pangocairo CAIRO_PDF:cairo-pdf P11_KIT:p11-kit-1
+    PANGOCAIRO:pangocairo CAIRO_PDF:cairo-pdf
     GTK:gtk+-3.0 GIO:gio-unix-2.0 SDL2:sdl2 IMGUI:imgui FREETYPE:freetype2)
   string(REPLACE ":" ";" pair ${library})
   list(GET pair 0 name)
   list(GET pair 1 package)
   pkg_check_modules(${name} REQUIRED IMPORTED_TARGET ${package})
 endforeach()
+
+# Of p11-kit only its copy of the PKCS#11 header is wanted.
+pkg_check_modules(P11_KIT REQUIRED p11-kit-1)
+add_library(pkcs11-header INTERFACE)
+target_include_directories(pkcs11-header SYSTEM INTERFACE ${P11_KIT_INCLUDE_DIRS})

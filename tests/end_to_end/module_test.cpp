@@ -1,0 +1,91 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "tests/end_to_end/desk.hpp"
+
+// The other road, with nothing played but the card: programs that are not ours, the module in them, the agent
+// and its window, the PC/SC daemon.
+namespace vezuz_izev {
+namespace {
+
+using namespace testing;
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+
+// A module that was built with the sanitizer can be loaded only where that came first.
+#ifdef __SANITIZE_ADDRESS__
+constexpr const char* PREPARATION =
+    "export ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD='libasan.so.8 libstdc++.so.6'";
+#else
+constexpr const char* PREPARATION = ":";
+#endif
+
+constexpr const char* SIGN = END_TO_END_FOLDER "/sign_with_module.py \"$module\" invoice";
+constexpr const char* VERIFY =
+    "openssl x509 -in invoice.cer -noout -pubkey | "
+    "openssl dgst -sha256 -verify /dev/stdin -signature invoice.sig invoice";
+
+class ModuleRoad : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    ASSERT_EQ(Companion({program("make-local-tls")}).wait(), 0);
+    agent = std::make_unique<Companion>(std::vector<std::string>{program("vezuz_izev")});
+    person.wait_for_window();
+    ASSERT_TRUE(wait_until(token_is_listed));
+  }
+
+  static void TearDownTestSuite() { agent.reset(); }
+
+  static std::vector<std::string> shell(const std::string& line) {
+    return {"bash", "-c",
+            fmt::format("cd; echo $RANDOM >invoice; module='{}'; {}; {}",
+                        program("../lib/libradazez_usb_token_pkcs11.so").lexically_normal().native(),
+                        PREPARATION, line)};
+  }
+
+  // What the line prints. The person keeps pressing the key, since nobody tells when the dialog takes it.
+  static std::string run(const std::string& line, const char* key = nullptr) {
+    Companion running(shell(line));
+    const bool ended = wait_until([&] {
+      if (key) person.press(key);
+      return running.has_ended();
+    });
+    return running.output() + (ended ? "" : "(still running)");
+  }
+
+  static std::string sign(std::string_view pin, const char* key = nullptr, std::string_view setting = "") {
+    return run(fmt::format("{} {} <<<{} && {}", setting, SIGN, pin, VERIFY), key);
+  }
+
+  static bool token_is_listed() {
+    return run("p11tool --provider \"$module\" --list-tokens").contains("Token 0");
+  }
+
+  static inline std::unique_ptr<Companion> agent;
+  static inline Person person;
+};
+
+TEST_F(ModuleRoad, a_program_sees_the_certificate_and_both_keys) {
+  EXPECT_THAT(run("GNUTLS_PIN=12345678 p11tool --provider \"$module\" --login --list-all"),
+              AllOf(HasSubstr("X.509 Certificate (RSA-2048)"), HasSubstr("Public key (RSA-2048)"),
+                    HasSubstr("Private key (RSA-2048)"), HasSubstr("Label: VIRI-CA · Công ty Thử Nghiệm")));
+}
+
+TEST_F(ModuleRoad, a_program_gets_the_signature_that_the_person_approves_and_no_other) {
+  EXPECT_THAT(sign("12345678", "Escape"), HasSubstr("CKR_FUNCTION_REJECTED"));
+  EXPECT_THAT(sign("12345678", "Return"), HasSubstr("Verified OK"));
+}
+
+TEST_F(ModuleRoad, a_program_learns_of_a_wrong_pin_and_of_a_locked_token) {
+  EXPECT_THAT(sign("99999999"), HasSubstr("CKR_PIN_INCORRECT"));
+  tell_token("tries 0");
+  EXPECT_THAT(sign("12345678"), HasSubstr("CKR_PIN_LOCKED"));
+  tell_token("tries 5");
+}
+
+TEST_F(ModuleRoad, a_program_signs_standalone_on_the_token_that_the_agent_watches) {
+  EXPECT_THAT(sign("12345678", nullptr, "VEZUZ_IZEV_PKCS11_STANDALONE=1"), HasSubstr("Verified OK"));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
