@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
-#include <memory>
 #include <new>
 
 namespace vezuz_izev {
@@ -17,14 +16,14 @@ using CaseMapping = decltype(ucasemap_utf8ToLower);
 
 std::string map_case(std::string_view text, CaseMapping* mapping) {
   UErrorCode status = U_ZERO_ERROR;
-  static const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> root(ucasemap_open("", 0, &status),
-                                                                         &ucasemap_close);
+  // Never closed: the PKCS#11 module is still called while its program ends.
+  static const UCaseMap* const root = ucasemap_open("", 0, &status);
   if (!root) throw std::bad_alloc();
   std::string mapped(text.size(), '\0');
   while (true) {
     status = U_ZERO_ERROR;
-    const auto size = mapping(root.get(), mapped.data(), static_cast<std::int32_t>(mapped.size()),
-                              text.data(), static_cast<std::int32_t>(text.size()), &status);
+    const auto size = mapping(root, mapped.data(), static_cast<std::int32_t>(mapped.size()), text.data(),
+                              static_cast<std::int32_t>(text.size()), &status);
     mapped.resize(static_cast<std::size_t>(size));
     if (status != U_BUFFER_OVERFLOW_ERROR) return mapped;
   }

@@ -1,4 +1,6 @@
 // The library's face: the 68 functions of PKCS#11 2.40, and their list.
+#include <pthread.h>
+
 #include "foundation/crypto.hpp"
 #include "pkcs11-provider/pkcs11_provider.hpp"
 
@@ -12,13 +14,24 @@ Module& the_module() {
   return module;
 }
 
-// No fault of ours reaches the application. The unwinding of a cancelled thread is none, and passes.
+// A thread that is cancelled inside a destructor, where descriptors are closed, would end its whole program.
+class PostponedCancellation {
+ public:
+  PostponedCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  ~PostponedCancellation() { pthread_setcancelstate(before_, nullptr); }
+
+ private:
+  int before_ = PTHREAD_CANCEL_ENABLE;
+};
+
+// No fault of ours reaches the application.
 template <class Method, class... Arguments>
 CK_RV call(Method method, Arguments... arguments) {
+  const PostponedCancellation postponed;
   if (!vezuz_izev::keep_crypto_library_alive()) return CKR_GENERAL_ERROR;
   try {
     return (the_module().*method)(arguments...);
-  } catch (const std::exception&) {
+  } catch (...) {
     return CKR_GENERAL_ERROR;
   }
 }

@@ -85,6 +85,17 @@ TEST_F(Library, serves_many_threads_at_once) {
   EXPECT_EQ(functions->C_Finalize(nullptr), CKR_OK);
 }
 
+TEST_F(Library, finishes_the_call_of_a_thread_that_is_cancelled) {
+  ASSERT_EQ(functions->C_Initialize(nullptr), CKR_OK);
+  CK_SESSION_HANDLE session = CK_INVALID_HANDLE;
+  std::thread([&] {
+    pthread_cancel(pthread_self());
+    session = open_logged_in();
+  }).join();
+  EXPECT_EQ(functions->C_Logout(session), CKR_OK);
+  EXPECT_EQ(functions->C_Finalize(nullptr), CKR_OK);
+}
+
 TEST_F(Library, does_not_crash_a_program_that_finalises_it_from_an_exit_handler) {
   ASSERT_EQ(functions->C_Initialize(nullptr), CKR_OK);
   open_logged_in();

@@ -54,7 +54,8 @@ TEST_F(Standalone, signs_on_the_card_and_leaves_the_agent_out) {
 TEST_F(Standalone, offers_the_first_viri_certificate_that_has_its_key) {
   std::vector<Identity> issued{from_viri(0), from_viri(1), from_viri(2)};
   std::ranges::sort(issued, {}, token_id_of);
-  SoftwareCard mixed({{issued[2]}, {issued[0], false}, {make_identity()}, {issued[1]}}, std::string(PIN));
+  SoftwareCard mixed({{issued[2]}, {issued[0], false}, {make_identity({}, 3)}, {issued[1]}},
+                     std::string(PIN));
   plugged_in = {&mixed};
   EXPECT_EQ(program.slots(), std::vector{derive_slot_id(token_id_of(issued[1]))});
 
