@@ -131,8 +131,16 @@ TEST_F(Frames, cancel_a_waiting_request_in_the_history_with_its_dialog) {
   app.selected_tab = MainTab::history;
   draw_until([this] { return !app.history.empty(); });
   draw();
+  // An open dialog would cover the button, so it comes after the click; the store is held up until then.
+  std::promise<void> dialog_is_open;
+  app.store_work.submit([opened = dialog_is_open.get_future()]() -> Background::Completion {
+    opened.wait();
+    return {};
+  });
   click(palette::ACTION_RED);
   auto receiver = ask({.id = id});
+  draw();
+  dialog_is_open.set_value();
   draw_until([&] { return receiver.settled().fired(); });
   EXPECT_FALSE(receiver.take().value().approved);
   draw_until([this] { return !app.history.front().can_cancel; });

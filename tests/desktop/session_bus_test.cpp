@@ -40,6 +40,7 @@ class Desktop : public testing::Test {
     if (server_.joinable()) {
       g_main_loop_quit(loop_);
       server_.join();
+      g_main_loop_unref(loop_);
     }
     g_test_dbus_down(bus_);
     g_object_unref(bus_);
@@ -73,6 +74,7 @@ class Desktop : public testing::Test {
       g_object_unref(connection);
       g_dbus_node_info_unref(node);
       g_main_context_pop_thread_default(context);
+      g_main_context_unref(context);
     });
     ready.get_future().wait();
   }
@@ -115,11 +117,12 @@ TEST_F(Desktop, lets_the_person_choose_a_file) {
   std::string filter;
   offer("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", 1,
         [&](GDBusConnection* connection, std::string sender, auto&, GVariant* arguments) {
-          GVariant* options = g_variant_get_child_value(arguments, 2);
+          g_autoptr(GVariant) options = g_variant_get_child_value(arguments, 2);
           const char* token = nullptr;
           g_variant_lookup(options, "handle_token", "&s", &token);
-          GVariant* filters = g_variant_lookup_value(options, "filters", nullptr);
-          filter = filters ? g_variant_print(filters, false) : "";
+          g_autoptr(GVariant) filters = g_variant_lookup_value(options, "filters", nullptr);
+          g_autofree char* printed = filters ? g_variant_print(filters, false) : g_strdup("");
+          filter = printed;
           std::ranges::replace(sender, '.', '_');
           const std::string handle =
               "/org/freedesktop/portal/desktop/request/" + sender.substr(1) + "/" + token;

@@ -7,11 +7,6 @@
 #include <fstream>
 #include <iterator>
 
-// The font library keeps its caches to the end of the process, which a leak checker would report.
-extern "C" const char* __lsan_default_suppressions() {  // NOLINT(bugprone-reserved-identifier)
-  return "leak:libfontconfig";
-}
-
 namespace vezuz_izev::testing {
 
 Workbench::Workbench() {

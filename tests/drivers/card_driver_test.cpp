@@ -7,11 +7,6 @@
 #include "foundation/text.hpp"
 #include "tests/support/software-token/software_ccid.hpp"
 
-// Drawing a visible signature leaves the list of fonts behind.
-extern "C" const char* __lsan_default_suppressions() {  // NOLINT(bugprone-reserved-identifier)
-  return "leak:libfontconfig";
-}
-
 namespace vezuz_izev {
 namespace {
 
