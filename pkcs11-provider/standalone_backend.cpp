@@ -77,8 +77,8 @@ BackendResult<BackendToken> viri_token_record(const CardCertificate& card) {
                      .key_label = "VIRI RSA signing key",
                      .key_id = copy_bytes(sha1(card.der())),
                      .mechanisms = {BackendMechanism::sha256_rsa_pkcs},
-                     .min_pin_len = 4,
-                     .max_pin_len = 16};
+                     .min_pin_len = card_facts::SHORTEST_PIN,
+                     .max_pin_len = card_facts::LONGEST_PIN};
   take_from_certificate(token, card.certificate, std::move(*key));
   return token;
 }

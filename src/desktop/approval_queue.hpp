@@ -1,17 +1,16 @@
 #pragma once
 
 #include "desktop/approval.hpp"
+#include "foundation/time.hpp"
 
 namespace vezuz_izev {
-
-using MonotonicClock = std::function<std::chrono::steady_clock::time_point()>;
 
 // The approvals that wait for the person, in the order they came. One is on screen.
 class ApprovalQueue {
  public:
   static constexpr std::size_t MOST_DIALOGS = 64;
 
-  explicit ApprovalQueue(MonotonicClock clock = std::chrono::steady_clock::now) : clock_(std::move(clock)) {}
+  explicit ApprovalQueue(SteadyClock clock = std::chrono::steady_clock::now) : clock_(std::move(clock)) {}
   ~ApprovalQueue() { refuse_all(); }
 
   PendingDialog* current() { return current_ ? &*current_ : nullptr; }
@@ -35,7 +34,7 @@ class ApprovalQueue {
   void show_next();
   void ended_by_itself();
 
-  MonotonicClock clock_;
+  SteadyClock clock_;
   std::deque<PendingDialog> pending_dialogs_;
   std::optional<PendingDialog> current_;
   std::chrono::steady_clock::time_point shown_at_;

@@ -32,7 +32,7 @@ struct DesktopApp {
   std::string machine_name;
   bool system_dark = false;  // what the desktop preferred last
 
-  MonotonicClock clock = std::chrono::steady_clock::now;
+  SteadyClock clock = std::chrono::steady_clock::now;
   ApprovalQueue approvals{clock};
   std::deque<TrayCommand> tray_commands;
   bool close_requested = false;

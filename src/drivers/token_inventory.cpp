@@ -112,12 +112,15 @@ std::optional<std::string> slugify(std::string_view text) {
   return slug.empty() ? std::nullopt : std::optional(slug);
 }
 
+std::string bridge_token_type(std::string_view token_id) {
+  const std::size_t colon = token_id.find(':');
+  const auto slug = colon == token_id.npos ? std::nullopt : slugify(token_id.substr(0, colon));
+  return slug.value_or("unknown");
+}
+
 std::string token_type_label(const TokenCertificateEntry& entry) {
-  const auto colon = entry.token_id.find(':');
-  auto label = slugify(entry.provider);
-  if (!label && colon != std::string::npos)
-    label = slugify(std::string_view(entry.token_id).substr(0, colon));
-  return (entry.remote ? "remote-" : "") + label.value_or("unknown");
+  return (entry.remote ? "remote-" : "") +
+         slugify(entry.provider).value_or(bridge_token_type(entry.token_id));
 }
 
 }  // namespace vezuz_izev

@@ -53,6 +53,9 @@ std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& re
 // when nothing is left.
 std::optional<std::string> slugify(std::string_view text);
 
+// For telemetry, where only the identifier is at hand: its namespace as a slug, else "unknown".
+std::string bridge_token_type(std::string_view token_id);
+
 // The provider, else the identifier's namespace, as a slug for telemetry; "remote-" before that of a shared
 // token.
 std::string token_type_label(const TokenCertificateEntry& entry);

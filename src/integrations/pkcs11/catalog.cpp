@@ -6,6 +6,7 @@
 #include "integrations/pkcs11/routes.hpp"
 #include "signing/permissions.hpp"
 #include "signing/token_choice.hpp"
+#include "viri-token/card_facts.hpp"
 
 namespace vezuz_izev::pkcs11 {
 namespace {
@@ -13,8 +14,6 @@ namespace {
 using namespace bridge_protocol;
 
 constexpr std::size_t MAX_CERTIFICATES_SIZE = 3 << 20;
-constexpr std::uint64_t SHORTEST_PIN = 4;
-constexpr std::uint64_t LONGEST_PIN = 16;
 
 CatalogToken catalog_token(const TokenCertificateEntry& entry) {
   const bool takes_pin = !entry.authentication_label;
@@ -32,8 +31,8 @@ CatalogToken catalog_token(const TokenCertificateEntry& entry) {
               takes_pin ? TokenAuthentication::usb_pin : TokenAuthentication::system_user_verification,
           .authentication_label = entry.authentication_label,
           .quota_remaining = entry.quota_remaining,
-          .min_pin_len = takes_pin ? SHORTEST_PIN : 0,
-          .max_pin_len = takes_pin ? LONGEST_PIN : 0,
+          .min_pin_len = takes_pin ? card_facts::SHORTEST_PIN : 0,
+          .max_pin_len = takes_pin ? card_facts::LONGEST_PIN : 0,
           .mechanisms = {std::string(SHA256_RSA_PKCS_MECHANISM)}};
 }
 

@@ -17,12 +17,6 @@ constexpr std::string_view CONFIRMED_NOTE =
 constexpr std::string_view TRUSTED_NOTE =
     "Người dùng đã nhập PIN và phê duyệt trong cửa sổ Velka Sign dành cho Windows CryptoAPI/CNG.";
 
-std::string bridge_token_type(std::string_view token_id) {
-  const std::size_t colon = token_id.find(':');
-  const auto slug = colon == token_id.npos ? std::nullopt : slugify(token_id.substr(0, colon));
-  return slug.value_or("unknown");
-}
-
 Result<RequestDropGuard> store_bridge_request(SigningService& service, const BridgeSigningContext& context,
                                               SigningRequestState state, std::string_view note) {
   const std::string path_line =
