@@ -63,7 +63,7 @@ class Child {
     std::lock_guard lock(mutex_);
     if (ended_) return false;
     const auto started = spawn_program(arguments, output, error_output);
-    if (!started) return std::unexpected(started.error());
+    if (!started) return pass_on(started);
     process_ = *started;
     return true;
   }
@@ -134,7 +134,7 @@ Result<CommandOutcome> run_child(const Command& command, Child& child) {
   if (command.time_limit) deadline = std::chrono::steady_clock::now() + *command.time_limit;
 
   const auto started = child.start(command.arguments, output.write_end.get(), error_output.write_end.get());
-  if (!started) return std::unexpected(started.error());
+  if (!started) return pass_on(started);
   if (!*started) return CommandOutcome();
 
   // What the child leaves running may hold the pipes open, so its own end decides.

@@ -69,12 +69,8 @@ void sign_with_long_history(benchmark::State& state) {
   std::vector<double> milliseconds;
   for (auto _ : state) {
     const auto started = std::chrono::steady_clock::now();
-    SignDigestRequest request{.service = service,
-                              .origin = ORIGIN,
-                              .client_request_id = new_uuid(),
-                              .digest_base64 = base64(Sha256{}),
-                              .cancel = std::make_shared<CancellationSignal>()};
-    if (!runtime.run(sign_digest(std::move(request)))) state.SkipWithError("not signed");
+    const Caller caller{.service = service, .origin = ORIGIN, .client_request_id = new_uuid()};
+    if (!runtime.run(sign_digest(caller, base64(Sha256{})))) state.SkipWithError("not signed");
     milliseconds.push_back(
         std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - started).count());
   }

@@ -79,7 +79,7 @@ void one_signature_through_pcscd(benchmark::State& state) {
   Person person;
   testing::VirtualReader reader(person.card);
   reader.insert();
-  while (open_card_session().value_or(std::vector<CardCertificate>()).empty()) continue;
+  while (read_token_certificates(*pcsc_ports()).value_or(std::vector<PortCertificate>()).empty()) continue;
   const auto start = Clock::now();
   for (auto _ : state)
     if (!sign_sha256_digests_on_token(*pcsc_ports(), person.choice, person.pin, person.digests)) std::abort();

@@ -268,7 +268,7 @@ std::string write_record(const Record& record) {
 template <class Record>
 JsonResult<Record> read_record(std::string_view body) {
   const auto json = parse_json(body);
-  if (!json) return std::unexpected(json.error());
+  if (!json) return pass_on(json);
   return from_json<Record>(*json);
 }
 

@@ -1,6 +1,6 @@
 add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers)
-# g++ 12 takes the frames of coroutines, which their library allocates itself, for a mismatch once it optimises.
-add_compile_options(-Wno-mismatched-new-delete)
+# The standard library's own stable_sort calls a function that it has deprecated; other libraries' marks stay.
+add_compile_options(-U__DEPRECATED)
 add_compile_definitions(
   BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION BOOST_ASIO_NO_DEPRECATED)
 

@@ -8,7 +8,7 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
 foreach(library
-    EXPAT:expat ICU:icu-uc SQLITE:sqlite3 CURL:libcurl PCSC:libpcsclite ZLIB:zlib
+    EXPAT:expat ICU:icu-uc SQLITE:sqlite3 CURL:libcurl PCSC:libpcsclite ZLIB:zlib ZIP:libzip
     PANGOCAIRO:pangocairo CAIRO_PDF:cairo-pdf
     GTK:gtk+-3.0 GIO:gio-unix-2.0 SDL2:sdl2 IMGUI:imgui FREETYPE:freetype2)
   string(REPLACE ":" ";" pair ${library})

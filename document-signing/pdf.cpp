@@ -87,10 +87,10 @@ Result<PreparedPdf> prepare_pdf_signature(Bytes pdf, const PdfSignatureOptions& 
   std::ranges::replace(options.field_name, '.', '_');  // "." separates the levels of a form
 
   auto document = PdfDocument::read(as_text(pdf), options.field_name);
-  if (!document) return std::unexpected(document.error());
+  if (!document) return pass_on(document);
   if (auto refusal = refuse_document(document->form, options)) return std::unexpected(*refusal);
   const auto field = SignatureField::choose(*document, options);
-  if (!field) return std::unexpected(field.error());
+  if (!field) return pass_on(field);
 
   PdfUpdate update(document->file, pdf.size());
   const SignatureDictionary dictionary = signature_dictionary(options);
@@ -125,13 +125,13 @@ Result<> sign_prepared_pdf(PreparedPdf& pdf, const Certificate& signer, const Si
                                                 : CmsOptions{.names_certificate_hash = true};
   const CmsSignedData cms = CmsSignedData::detached(signer, signed_digest(pdf), profile);
   const Result<Bytes> signature = sign(cms.digest_to_sign());
-  if (!signature) return std::unexpected(signature.error());
+  if (!signature) return pass_on(signature);
   if (!signer.verifies(DigestKind::sha256, cms.digest_to_sign(), *signature))
     return failure("document_signing_failed", "the token's signature does not match the certificate");
 
   Result<Bytes> timestamp = Bytes();
   if (timestamps != nullptr) timestamp = request_timestamp(*timestamps, *signature);
-  if (!timestamp) return std::unexpected(timestamp.error());
+  if (!timestamp) return pass_on(timestamp);
 
   const Bytes structure = cms.build(*signature, *timestamp);
   const std::size_t reserve = (pdf.contents_length - 2) / 2;

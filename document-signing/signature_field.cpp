@@ -97,11 +97,11 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
 
 Result<PdfDocument> PdfDocument::read(std::string_view text, std::string_view wanted_field) {
   auto file = PdfFile::open(text);
-  if (!file) return std::unexpected(file.error());
+  if (!file) return pass_on(file);
   const PdfObject catalog = file->object(pdf_reference(file->trailer()["/Root"]).value_or(0));
   const PdfDictionary entries(catalog.value);
   auto pages = read_pdf_pages(*file, entries["/Pages"]);
-  if (!pages) return std::unexpected(pages.error());
+  if (!pages) return pass_on(pages);
   PdfForm form = PdfForm::read(*file, entries, wanted_field);
   return PdfDocument{std::move(*file), catalog, std::move(*pages), std::move(form)};
 }

@@ -128,7 +128,7 @@ Result<TimestampSettings> timestamp_settings_from_environment() {
     return refused("VEZUZ_IZEV_TSA_PASSWORD needs VEZUZ_IZEV_TSA_USERNAME");
 
   const auto timeout = timeout_setting();
-  if (!timeout) return std::unexpected(timeout.error());
+  if (!timeout) return pass_on(timeout);
   return TimestampSettings{url->text(), *timeout, std::string(username), SecretText::copy_of(password)};
 }
 

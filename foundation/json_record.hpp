@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "foundation/json.hpp"
+#include "foundation/result.hpp"
 
 // Records read from JSON values. The reader of a record names its members in their declared order:
 //
@@ -125,7 +126,7 @@ auto json_list(Read read) {
       auto result = read(element);
       if (!result) {
         add_to_path(result.error(), "[" + std::to_string(list->size()) + "]");
-        return list = std::unexpected(std::move(result.error()));
+        return list = pass_on(result);
       }
       list->push_back(std::move(*result));
     }

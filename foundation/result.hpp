@@ -27,4 +27,11 @@ inline std::unexpected<ServiceError> failure(std::string code, std::string messa
   return std::unexpected(service_error(std::move(code), std::move(message)));
 }
 
+// Hands a failure on to the caller, whatever the two would have given: `if (!token) return pass_on(token);`.
+// The error is moved out where it can be.
+template <class Failed>
+auto pass_on(Failed& failed) {
+  return std::unexpected(std::move(failed.error()));
+}
+
 }  // namespace vezuz_izev

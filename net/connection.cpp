@@ -94,7 +94,7 @@ Task<Result<TcpConnection>> connect_to_any(std::string host, std::uint16_t port,
                                            std::shared_ptr<ByteStream> stream) {
   Result<std::vector<std::string>> addresses = std::vector<std::string>(1, host);
   if (!read_address(host, port)) addresses = co_await resolve_host(host);
-  if (!addresses) co_return std::unexpected(addresses.error());
+  if (!addresses) co_return pass_on(addresses);
 
   error_code error = asio::error::host_not_found;
   for (const std::string& address : *addresses) {
@@ -117,7 +117,7 @@ Task<Result<>> greet_client(std::shared_ptr<ByteStream> stream, TlsIdentity iden
 
 Task<Result<>> greet_server(std::shared_ptr<ByteStream> stream, PinnedServer server) {
   const auto context = pinning_context(server);
-  if (!context) co_return std::unexpected(context.error());
+  if (!context) co_return pass_on(context);
   const error_code error = co_await stream->start_tls_client(*context, server.name);
   co_return tls_result(error);
 }

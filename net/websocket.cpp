@@ -285,23 +285,23 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 
 namespace {
 
-Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancel, TaskHandle running,
+Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, TaskHandle running,
                         MessageAnswer answer, bool& connected) {
   while (connected && co_await first_of(socket.arrival(), running.finished()) == 0) {
     auto message = co_await socket.receive();
     connected = message.has_value();
     if (connected) connected = co_await answer(std::move(*message));
   }
-  if (!connected) co_await running.stop(cancel, PATIENCE);
+  if (!connected) co_await running.stop(cancellation, PATIENCE);
 }
 
 }  // namespace
 
-Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancel, Task<> operation,
+Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancellation, Task<> operation,
                                MessageAnswer answer) {
   bool connected = true;
   auto watch = [&](TaskHandle running) {
-    return answer_until_end(socket, cancel, running, answer, connected);
+    return answer_until_end(socket, cancellation, running, answer, connected);
   };
   co_await run_beside(std::move(operation), std::move(watch));
   co_return connected;

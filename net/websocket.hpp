@@ -81,18 +81,20 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 using MessageAnswer = std::function<Task<bool>(WebSocketMessage)>;
 
 // True when `operation` ended by itself while the peer was there.
-Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancel, Task<> operation,
+Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancellation, Task<> operation,
                                MessageAnswer answer);
 
 // Runs `operation` and meanwhile hands what arrives to `answer`, which says whether its reply could be sent.
-// An arrival is served before the operation's end. When the peer has gone, `cancel` fires, the operation has
-// two seconds to end by itself and is cancelled; the result is then none, whatever the operation returned.
+// An arrival is served before the operation's end. When the peer has gone, `cancellation` fires, the
+// operation has two seconds to end by itself and is cancelled; the result is then none, whatever the
+// operation returned.
 template <class T>
-Task<std::optional<T>> run_while_connected(WebSocket& socket, CancellationSignal& cancel, Task<T> operation,
-                                           MessageAnswer answer) {
+Task<std::optional<T>> run_while_connected(WebSocket& socket, CancellationSignal& cancellation,
+                                           Task<T> operation, MessageAnswer answer) {
   auto outcome = std::make_shared<std::optional<T>>();
   Task<> kept = keep_outcome<T>(std::move(operation), outcome);
-  const bool connected = co_await watch_while_running(socket, cancel, std::move(kept), std::move(answer));
+  const bool connected =
+      co_await watch_while_running(socket, cancellation, std::move(kept), std::move(answer));
   if (!connected) co_return std::nullopt;
   co_return std::move(*outcome);
 }

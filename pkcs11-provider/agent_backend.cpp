@@ -25,9 +25,9 @@ constexpr std::uint64_t LONGEST_LEASE_SECONDS = 86400;
 
 BackendResult<std::vector<BackendToken>> fetch_catalog() {
   const auto config = load_agent_config();
-  if (!config) return std::unexpected(config.error());
+  if (!config) return pass_on(config);
   const auto catalog = ask_agent<CatalogResponse>(*config, CATALOG, "");
-  if (!catalog) return std::unexpected(catalog.error());
+  if (!catalog) return pass_on(catalog);
   return catalog_to_token_records(*catalog);
 }
 
@@ -86,14 +86,14 @@ class AgentSession final : public BackendSession {
                                    .mechanism = std::string(SHA256_RSA_PKCS_MECHANISM),
                                    .digest_base64url = base64url(digest)};
     const auto response = ask_agent<SignResponse>(lease_.config, SIGN, write_record(request));
-    if (!response) return std::unexpected(response.error());
+    if (!response) return pass_on(response);
     return verified_signature(*response, lease_.certificate, digest);
   }
 
   BackendResult<> logout() override {
     const LogoutRequest request{.lease_id = lease_.id, .process_id = lease_.caller.process_id};
     const auto response = ask_agent<LogoutResponse>(lease_.config, LOGOUT, write_record(request));
-    if (!response) return std::unexpected(response.error());
+    if (!response) return pass_on(response);
     return {};
   }
 
@@ -110,14 +110,14 @@ AgentBackend::AgentBackend(SteadyClock clock)
 BackendResult<std::unique_ptr<BackendSession>> AgentBackend::login(const std::string& token_id,
                                                                    SecretText pin) {
   auto config = load_agent_config();
-  if (!config) return std::unexpected(std::move(config.error()));
+  if (!config) return pass_on(config);
   const auto token = token_cache_.fresh_token(token_id);
-  if (!token) return std::unexpected(token.error());
+  if (!token) return pass_on(token);
   if (!token->takes_pin_of(pin.size())) return backend_failure(Kind::pin_invalid);
 
   const LoginRequest request = login_request(*config, *token, pin);
   const auto response = ask_agent<LoginResponse>(*config, LOGIN, write_record(request));
-  if (!response) return std::unexpected(response.error());
+  if (!response) return pass_on(response);
   if (!is_identifier(response->lease_id) || response->expires_in_seconds == 0 ||
       response->expires_in_seconds > LONGEST_LEASE_SECONDS)
     return device_failure("invalid PKCS#11 agent login lease");

@@ -62,11 +62,11 @@ BackendResult<BackendToken> token_record(const CatalogToken& token) {
     return device_failure("PKCS#11 agent returned inconsistent token authentication metadata");
 
   const auto certificate = read_certificate(token);
-  if (!certificate) return std::unexpected(certificate.error());
+  if (!certificate) return pass_on(certificate);
   auto key = certificate->rsa_public_key();
   if (!key) return device_failure("PKCS#11 agent certificate is not RSA");
   auto mechanisms = read_mechanisms(token);
-  if (!mechanisms) return std::unexpected(std::move(mechanisms.error()));
+  if (!mechanisms) return pass_on(mechanisms);
 
   BackendToken record{.token_id = token.token_id,
                       .label = token.display_name,
@@ -81,7 +81,7 @@ BackendResult<BackendToken> token_record(const CatalogToken& token) {
                       .max_pin_len = token.max_pin_len,
                       .protected_authentication_path = is_remote};
   take_from_certificate(record, *certificate, std::move(*key));
-  if (auto valid = validate_token_record(record); !valid) return std::unexpected(std::move(valid.error()));
+  if (auto valid = validate_token_record(record); !valid) return pass_on(valid);
   if (!has_usable_key(record))
     return device_failure("invalid PKCS#11 RSA public key: modulus or exponent out of range");
   return record;
@@ -99,7 +99,7 @@ BackendResult<std::vector<BackendToken>> catalog_to_token_records(const CatalogR
     if (!seen.insert(token.token_id).second)
       return device_failure("PKCS#11 agent returned a duplicate token ID");
     auto record = token_record(token);
-    if (!record) return std::unexpected(std::move(record.error()));
+    if (!record) return pass_on(record);
     records.push_back(std::move(*record));
   }
   return records;

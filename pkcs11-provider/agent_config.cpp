@@ -68,9 +68,9 @@ BackendResult<std::uint16_t> agent_port() {
 
 BackendResult<AgentConfig> load_agent_config() {
   auto key_text = load_key_text();
-  if (!key_text) return std::unexpected(std::move(key_text.error()));
+  if (!key_text) return pass_on(key_text);
   const auto port = agent_port();
-  if (!port) return std::unexpected(port.error());
+  if (!port) return pass_on(port);
   return AgentConfig{*port, std::move(*key_text)};
 }
 

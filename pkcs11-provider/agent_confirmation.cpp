@@ -22,7 +22,7 @@ constexpr auto COMPLETION_PAUSE = 100ms;
 
 BackendResult<SigningConfirmation> confirm_signing_prepare(const SignOperation& operation, ByteView data) {
   auto config = load_agent_config();
-  if (!config) return std::unexpected(std::move(config.error()));
+  if (!config) return pass_on(config);
 
   const bool is_hashed = operation.mechanism == BackendMechanism::sha256_rsa_pkcs;
   const PrepareRequest request{
@@ -34,7 +34,7 @@ BackendResult<SigningConfirmation> confirm_signing_prepare(const SignOperation& 
       .key_id_sha256 = hex_upper(sha256(operation.key_id)),
       .payload_sha256 = hex_upper(sha256(data))};
   auto response = ask_agent<PrepareResponse>(*config, PREPARE, write_record(request));
-  if (!response) return std::unexpected(std::move(response.error()));
+  if (!response) return pass_on(response);
   if (!response->approved || response->signing_request_id.empty())
     return backend_failure(BackendError::Kind::cancelled);
   return SigningConfirmation{std::move(response->signing_request_id), std::move(*config)};

@@ -108,14 +108,14 @@ std::string request_text(const AgentConfig& config, const AgentRoute& route, std
 BackendResult<AgentResponse> agent_request(const AgentConfig& config, const AgentRoute& route,
                                            std::string_view body) {
   const auto socket = connect_to_agent(config.port);
-  if (!socket) return std::unexpected(socket.error());
+  if (!socket) return pass_on(socket);
 
   const std::string nonce = make_request_nonce();
   const auto written = write_request(*socket, request_text(config, route, nonce, body));
-  if (!written) return std::unexpected(written.error());
+  if (!written) return pass_on(written);
 
   const auto reply = read_agent_response(*socket, route);
-  if (!reply) return std::unexpected(reply.error());
+  if (!reply) return pass_on(reply);
   return parse_agent_response(*reply, config.key_text.view(), nonce);
 }
 

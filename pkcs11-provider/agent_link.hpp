@@ -27,7 +27,7 @@ BackendResult<AgentResponse> agent_request(const AgentConfig& config, const Agen
 template <class Response>
 BackendResult<Response> ask_agent(const AgentConfig& config, const AgentRoute& route, std::string_view body) {
   auto response = agent_request(config, route, body);
-  if (!response) return std::unexpected(std::move(response.error()));
+  if (!response) return pass_on(response);
   if (response->status != 200) return std::unexpected(map_agent_error(*response));
   auto record = bridge_protocol::read_record<Response>(response->body);
   if (!record)

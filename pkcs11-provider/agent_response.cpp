@@ -82,8 +82,7 @@ BackendResult<Head> read_head(std::string_view text) {
 
   Head head{.status = *status};
   while (!text.empty())
-    if (auto read = read_header(take_line(text), head); !read)
-      return std::unexpected(std::move(read.error()));
+    if (auto read = read_header(take_line(text), head); !read) return pass_on(read);
   return head;
 }
 
@@ -95,7 +94,7 @@ BackendResult<AgentResponse> parse_agent_response(std::string_view raw, std::str
   const std::size_t head_size = raw.find(HEAD_END);
   if (head_size == raw.npos) return device_failure("invalid PKCS#11 agent HTTP response");
   const auto head = read_head(raw.substr(0, head_size));
-  if (!head) return std::unexpected(head.error());
+  if (!head) return pass_on(head);
 
   const std::string_view body = raw.substr(head_size + HEAD_END.size());
   if (head->content_length != body.size()) return device_failure("PKCS#11 agent response length mismatch");

@@ -94,12 +94,12 @@ BackendResult<> validate_token_record(const BackendToken& token) {
 
 BackendResult<std::vector<BackendToken>> TokenListCache::recent_list() {
   if (read_at_ && clock_() - *read_at_ <= lifetime_) return tokens_;
-  if (auto refreshed = refresh(); !refreshed) return std::unexpected(std::move(refreshed.error()));
+  if (auto refreshed = refresh(); !refreshed) return pass_on(refreshed);
   return tokens_;
 }
 
 BackendResult<BackendToken> TokenListCache::fresh_token(const std::string& token_id) {
-  if (auto refreshed = refresh(); !refreshed) return std::unexpected(std::move(refreshed.error()));
+  if (auto refreshed = refresh(); !refreshed) return pass_on(refreshed);
   const auto token = std::ranges::find(tokens_, token_id, &BackendToken::token_id);
   if (token == tokens_.end()) return backend_failure(Kind::token_not_present);
   return *token;
@@ -107,7 +107,7 @@ BackendResult<BackendToken> TokenListCache::fresh_token(const std::string& token
 
 BackendResult<> TokenListCache::refresh() {
   auto tokens = read_();
-  if (!tokens) return std::unexpected(std::move(tokens.error()));
+  if (!tokens) return pass_on(tokens);
   tokens_ = std::move(*tokens);
   read_at_ = clock_();
   return {};

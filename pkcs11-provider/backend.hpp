@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "foundation/certificate.hpp"
+#include "foundation/result.hpp"
 #include "foundation/secret.hpp"
 
 // What stands between the PKCS#11 functions and a token: the agent, or PC/SC. Every call is made under the

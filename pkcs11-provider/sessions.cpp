@@ -91,7 +91,7 @@ Module::Checked<Module::TokenSession> Module::session_with_token(CK_SESSION_HAND
   SessionState* session = find_session(handle);
   if (!session) return std::unexpected(CKR_SESSION_HANDLE_INVALID);
   const auto slot = slot_with_token(session->slot_id);
-  if (!slot) return std::unexpected(slot.error());
+  if (!slot) return pass_on(slot);
   return TokenSession{*session, **slot};
 }
 

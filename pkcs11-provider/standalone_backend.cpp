@@ -90,7 +90,7 @@ BackendResult<std::vector<BackendToken>> enumerate_viri_tokens(TokenPorts& ports
   for (const auto& [port, card] : *found) {
     if (!is_offered(card)) continue;
     auto token = viri_token_record(card);
-    if (!token) return std::unexpected(std::move(token.error()));
+    if (!token) return pass_on(token);
     if (tokens.empty() || token->token_id < tokens.front().token_id) tokens = {std::move(*token)};
   }
   return tokens;
@@ -114,8 +114,7 @@ class StandaloneSession final : public BackendSession {
     if (mechanism != BackendMechanism::sha256_rsa_pkcs) return backend_failure(Kind::mechanism_invalid);
     if (!std::ranges::equal(key_id, token_.key_id))
       return backend_failure(Kind::general_error, "private-key object does not match the C_Login token");
-    if (const auto present = token_cache_.fresh_token(token_.token_id); !present)
-      return std::unexpected(present.error());
+    if (const auto present = token_cache_.fresh_token(token_.token_id); !present) return pass_on(present);
 
     const Sha256 digests[] = {sha256(data)};
     auto signatures = sign_sha256_digests_on_token(*open_ports_(), choice_of(token_), pin_, digests);
@@ -159,13 +158,12 @@ StandaloneBackend::StandaloneBackend(OpenPorts open_ports, SteadyClock clock)
 BackendResult<std::unique_ptr<BackendSession>> StandaloneBackend::login(const std::string& token_id,
                                                                         SecretText pin) {
   auto token = token_cache_.fresh_token(token_id);
-  if (!token) return std::unexpected(std::move(token.error()));
+  if (!token) return pass_on(token);
   if (!check_pin_text(pin.view())) return backend_failure(Kind::pin_invalid);
 
   const auto accepted = verify_pin_on_token(*open_ports_(), choice_of(*token), pin);
   if (!accepted) return std::unexpected(map_viri_error(accepted.error()));
-  if (const auto still_there = token_cache_.fresh_token(token_id); !still_there)
-    return std::unexpected(still_there.error());
+  if (const auto still_there = token_cache_.fresh_token(token_id); !still_there) return pass_on(still_there);
   return std::make_unique<StandaloneSession>(open_ports_, token_cache_, std::move(*token), std::move(pin));
 }
 

@@ -38,7 +38,7 @@ Result<LocalhostTlsPair> prepare_local_tls() {
     complain("Không thể cài root CA EPayment247 vào trust store cục bộ: {}", trusted.error().message);
     const bool certutil_is_missing = trusted.error().code == "command_failed";
     complain("{}", certutil_is_missing ? INSTALL_CERTUTIL : MAKE_TLS_FILES);
-    return std::unexpected(trusted.error());
+    return pass_on(trusted);
   }
   return pair;
 }

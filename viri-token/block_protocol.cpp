@@ -59,7 +59,7 @@ TokenResult<BlockProtocol::Block> BlockProtocol::exchange(std::uint8_t control, 
   for (int i = 0; i < MOST_REQUESTS; ++i) {
     block.push_back(check_byte(block));
     const auto answer = transfer_(block);
-    if (!answer) return std::unexpected(answer.error());
+    if (!answer) return pass_on(answer);
     const bool is_whole = answer->size() > PROLOGUE_SIZE &&
                           answer->size() == PROLOGUE_SIZE + 1 + (*answer)[2] && check_byte(*answer) == 0;
     if (!is_whole) return protocol_failure("token sent a damaged block");
@@ -83,7 +83,7 @@ TokenResult<> BlockProtocol::start(ByteView atr) {
   longest_block_ = std::clamp<std::size_t>(block_size_in(atr).value_or(32), 1, LONGEST_DATA);
   our_number_ = card_number_ = false;
   const auto agreed = exchange(BLOCK_SIZE_REQUEST, Bytes{LONGEST_DATA});
-  if (!agreed) return std::unexpected(agreed.error());
+  if (!agreed) return pass_on(agreed);
   if (agreed->control != (BLOCK_SIZE_REQUEST | IS_REPLY))
     return protocol_failure("token refused the block protocol");
   return {};
@@ -98,7 +98,7 @@ TokenResult<Bytes> BlockProtocol::transmit(ByteView command) {
         static_cast<std::uint8_t>((our_number_ ? NUMBER : 0) | (command.empty() ? 0 : MORE_FOLLOWS));
     our_number_ = !our_number_;
     answer = exchange(control, part);
-    if (!answer) return std::unexpected(answer.error());
+    if (!answer) return pass_on(answer);
     const std::uint8_t expected = ACKNOWLEDGEMENT | (our_number_ ? ACKNOWLEDGED_NUMBER : 0);
     if (!command.empty() && answer->control != expected)
       return protocol_failure("token did not take the whole command");
@@ -115,7 +115,7 @@ TokenResult<Bytes> BlockProtocol::transmit(ByteView command) {
       return protocol_failure("USB answer does not end");
     answer = exchange(ACKNOWLEDGEMENT | (card_number_ ? ACKNOWLEDGED_NUMBER : 0), {});
   }
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   return protocol_failure(is_acknowledgement(answer->control) ? "token did not understand a block"
                                                               : "token sent an unexpected block");
 }

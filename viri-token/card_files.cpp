@@ -40,7 +40,7 @@ std::optional<std::size_t> file_size(ByteView description) {
 
 TokenResult<Bytes> read_file(SecureChannel& channel, std::uint16_t file, bool (*is_complete)(ByteView)) {
   const auto selected = select(channel, file);
-  if (!selected) return std::unexpected(selected.error());
+  if (!selected) return pass_on(selected);
   if (!selected->ok()) return unexpected_status(fmt::format("selecting file {:04X}", file), selected->status);
   const auto size = file_size(selected->data);
   if (!size) return protocol_failure(fmt::format("token did not tell the size of file {:04X}", file));
@@ -52,7 +52,7 @@ TokenResult<Bytes> read_file(SecureChannel& channel, std::uint16_t file, bool (*
     const auto length = static_cast<unsigned>(std::min(end - offset, card_facts::LONGEST_READ));
     const auto part = channel.send(
         {READ, static_cast<std::uint8_t>(offset >> 8), static_cast<std::uint8_t>(offset), {}, length});
-    if (!part) return std::unexpected(part.error());
+    if (!part) return pass_on(part);
     if (part->status == OUTSIDE_FILE) break;
     if (!part->ok() && part->status != END_OF_FILE)
       return unexpected_status(fmt::format("reading file {:04X}", file), part->status);
@@ -83,7 +83,7 @@ TokenResult<> select_application(SecureChannel& channel) {
   };
   for (const auto& [file, complaint] : STEPS) {
     const auto selected = select(channel, file);
-    if (!selected) return std::unexpected(selected.error());
+    if (!selected) return pass_on(selected);
     if (!selected->ok()) return protocol_failure(complaint);
   }
   return {};

@@ -58,7 +58,7 @@ class CcidConnection : public CardConnection {
 
   TokenResult<> power_on() {
     auto answer = exchange(POWER_ON, 0, {}, DATA);
-    if (!answer) return std::unexpected(answer.error());
+    if (!answer) return pass_on(answer);
     atr_ = std::move(answer->data);
     if (atr_.empty()) return protocol_failure("USB token returned an empty ATR");
     connected_ = true;
@@ -90,7 +90,7 @@ class CcidConnection : public CardConnection {
   TokenResult<> disconnect() override {
     if (!std::exchange(connected_, false)) return {};
     const auto answer = exchange(POWER_OFF, 0, {}, SLOT_STATUS);
-    if (!answer) return std::unexpected(answer.error());
+    if (!answer) return pass_on(answer);
     return {};
   }
 
@@ -104,17 +104,17 @@ class CcidConnection : public CardConnection {
     std::uint8_t part_kind = command.size() <= longest_part_ ? WHOLE : BEGINS;
     while (part_kind == BEGINS || part_kind == GOES_ON) {
       const auto answer = exchange(TRANSFER, part_kind, command.first(longest_part_), DATA);
-      if (!answer) return std::unexpected(answer.error());
+      if (!answer) return pass_on(answer);
       if (answer->chain != SEND_ME_MORE) return protocol_failure("USB reader did not take the whole command");
       command = command.subspan(longest_part_);
       part_kind = command.size() <= longest_part_ ? ENDS : GOES_ON;
     }
     auto answer = exchange(TRANSFER, part_kind, command, DATA);
-    if (!answer) return std::unexpected(answer.error());
+    if (!answer) return pass_on(answer);
     Bytes whole = std::move(answer->data);
     while (answer->chain == BEGINS || answer->chain == GOES_ON) {
       answer = exchange(TRANSFER, SEND_ME_MORE, {}, DATA);
-      if (!answer) return std::unexpected(answer.error());
+      if (!answer) return pass_on(answer);
       whole.insert(whole.end(), answer->data.begin(), answer->data.end());
       if (answer->data.empty() || whole.size() > LONGEST_ANSWER)
         return protocol_failure("USB answer does not end");
@@ -138,12 +138,12 @@ class CcidConnection : public CardConnection {
                        parameter,
                        0};
     const auto written = pipe_->write(joined({header, data}));
-    if (!written) return std::unexpected(written.error());
+    if (!written) return pass_on(written);
 
     const auto deadline = std::chrono::steady_clock::now() + LONGEST_COMMAND;
     for (int i = 0; i < MOST_MESSAGES && std::chrono::steady_clock::now() < deadline; ++i) {
       const auto message = pipe_->read(descriptor_.longest_message, PATIENCE);
-      if (!message) return std::unexpected(message.error());
+      if (!message) return pass_on(message);
       if (message->size() < HEADER_SIZE) return protocol_failure("USB answer is too short");
       const ByteView answer = *message;
       const bool late_answer_to_an_earlier_command = answer[6] != sequence;
@@ -200,7 +200,7 @@ TokenResult<std::unique_ptr<CardConnection>> connect_ccid_card(std::unique_ptr<B
                                                                const CcidDescriptor& descriptor) {
   auto connection = std::make_unique<CcidConnection>(std::move(pipe), descriptor);
   const auto powered = connection->power_on();
-  if (!powered) return std::unexpected(powered.error());
+  if (!powered) return pass_on(powered);
   return connection;
 }
 

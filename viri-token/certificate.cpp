@@ -77,11 +77,11 @@ TokenResult<std::vector<std::uint16_t>> find_lists(ByteView directory, std::uint
 TokenResult<std::vector<ListedObject>> read_objects(SecureChannel& channel, ByteView directory,
                                                     std::uint8_t kind) {
   const auto files = find_lists(directory, kind);
-  if (!files) return std::unexpected(files.error());
+  if (!files) return pass_on(files);
   std::vector<ListedObject> objects;
   for (const std::uint16_t file : *files) {
     const auto list = read_list(channel, file);
-    if (!list) return std::unexpected(list.error());
+    if (!list) return pass_on(list);
     ByteView rest = *list;
     while (!rest.empty() && rest[0] != 0) {
       const auto element = der::take(rest);
@@ -100,13 +100,13 @@ TokenResult<std::vector<ListedObject>> read_objects(SecureChannel& channel, Byte
 
 TokenResult<Bytes> read_directory(SecureChannel& channel) {
   const auto selected = select_application(channel);
-  if (!selected) return std::unexpected(selected.error());
+  if (!selected) return pass_on(selected);
   return read_list(channel, card_facts::DIRECTORY);
 }
 
 TokenResult<CardCertificate> read_certificate(SecureChannel& channel, const ListedObject& object) {
   const auto der = read_element(channel, object.file);
-  if (!der) return std::unexpected(der.error());
+  if (!der) return pass_on(der);
   auto certificate = Certificate::parse(*der);
   if (!certificate)
     return token_failure(ViriTokenError::Kind::certificate_parsing,
@@ -153,11 +153,11 @@ TokenResult<std::string> parse_certificate_id(std::string_view text) {
 
 TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& channel) {
   const auto directory = read_directory(channel);
-  if (!directory) return std::unexpected(directory.error());
+  if (!directory) return pass_on(directory);
   const auto objects = read_objects(channel, *directory, card_facts::CERTIFICATE_LIST);
-  if (!objects) return std::unexpected(objects.error());
+  if (!objects) return pass_on(objects);
   const auto keys = read_objects(channel, *directory, card_facts::PRIVATE_KEY_LIST);
-  if (!keys) return std::unexpected(keys.error());
+  if (!keys) return pass_on(keys);
 
   std::vector<CardCertificate> certificates;
   std::optional<ViriTokenError> last_loss;
@@ -167,7 +167,7 @@ TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& 
       last_loss = certificate.error();
       continue;
     }
-    if (!certificate) return std::unexpected(certificate.error());
+    if (!certificate) return pass_on(certificate);
     certificate->has_private_key = find_key(*keys, *certificate) != nullptr;
     certificates.push_back(std::move(*certificate));
   }
@@ -176,24 +176,23 @@ TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& 
 }
 
 TokenResult<std::optional<CardKeyPair>> enumerate_card_certificates(SecureChannel& channel,
-                                                                    const std::string& certificate_id,
-                                                                    const CertificateFilter& filter) {
+                                                                    const std::string& certificate_id) {
   const auto directory = read_directory(channel);
-  if (!directory) return std::unexpected(directory.error());
+  if (!directory) return pass_on(directory);
   const auto objects = read_objects(channel, *directory, card_facts::CERTIFICATE_LIST);
-  if (!objects) return std::unexpected(objects.error());
+  if (!objects) return pass_on(objects);
 
   for (const ListedObject& object : *objects) {
     auto certificate = read_certificate(channel, object);
     if (!certificate && is_lost(certificate.error())) continue;
-    if (!certificate) return std::unexpected(certificate.error());
-    if (!is_named_by(*certificate, certificate_id) || (filter && !filter(*certificate))) continue;
+    if (!certificate) return pass_on(certificate);
+    if (!is_named_by(*certificate, certificate_id)) continue;
 
     const auto key_failure = [](const char* text) {
       return token_failure(ViriTokenError::Kind::private_key_object, text);
     };
     const auto keys = read_objects(channel, *directory, card_facts::PRIVATE_KEY_LIST);
-    if (!keys) return std::unexpected(keys.error());
+    if (!keys) return pass_on(keys);
     const ListedObject* key = find_key(*keys, *certificate);
     if (key == nullptr) return key_failure("certificate has no paired private key");
     const std::size_t modulus_size = certificate->certificate.rsa_modulus_size();

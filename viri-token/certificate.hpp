@@ -25,8 +25,6 @@ struct CardCertificate {
   const Bytes& der() const { return certificate.der(); }
 };
 
-using CertificateFilter = std::function<bool(const CardCertificate&)>;  // an empty one accepts all
-
 // A SHA-256 fingerprint, SHA-1 thumbprint or serial number as people write it, in the form that is compared:
 // upper-case digits, without "0x", spaces, '-' and ':'.
 TokenResult<std::string> parse_certificate_id(std::string_view text);
@@ -40,9 +38,8 @@ struct CardKeyPair {
 // All certificates, in the order of the token's directory.
 TokenResult<std::vector<CardCertificate>> read_card_certificates(SecureChannel& channel);
 
-// The first certificate that the identifier names and the filter accepts; nothing when this token has none.
+// The first certificate that the identifier names; nothing when this token has none.
 TokenResult<std::optional<CardKeyPair>> enumerate_card_certificates(SecureChannel& channel,
-                                                                    const std::string& certificate_id,
-                                                                    const CertificateFilter& filter = {});
+                                                                    const std::string& certificate_id);
 
 }  // namespace vezuz_izev

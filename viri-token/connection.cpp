@@ -8,7 +8,7 @@ namespace vezuz_izev {
 
 TokenResult<CardTransaction> begin_card_transaction(CardConnection& connection) {
   const auto begun = connection.begin_transaction();
-  if (!begun) return std::unexpected(begun.error());
+  if (!begun) return pass_on(begun);
   return CardTransaction(connection);
 }
 

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "foundation/result.hpp"
+
 // What can go wrong between us and a token.
 namespace vezuz_izev {
 

@@ -103,7 +103,7 @@ class PcscPorts : public TokenPorts {
 
   TokenResult<std::vector<std::string>> list() override {
     auto context = establish_pcsc_context();
-    if (!context) return std::unexpected(context.error());
+    if (!context) return pass_on(context);
     context_.emplace(std::move(*context));
     return select_pcsc_readers(*context_, reader_);
   }
@@ -168,7 +168,7 @@ TokenResult<std::unique_ptr<CardConnection>> connect_pcsc_card(const PcscContext
   if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardConnect", outcome);
   auto connection = std::make_unique<PcscConnection>(card, protocol);
   const auto atr = connection->read_atr();
-  if (!atr) return std::unexpected(atr.error());
+  if (!atr) return pass_on(atr);
   return connection;
 }
 

@@ -85,7 +85,7 @@ TokenResult<> check_card_variant(CardConnection& card) {
     return token_failure(ViriTokenError::Kind::unsupported_token, text);
   };
   const auto description = send_plain(card, card_facts::GET_DESCRIPTION, "card description");
-  if (!description) return std::unexpected(description.error());
+  if (!description) return pass_on(description);
   const auto byte = [&](std::size_t offset) -> int {
     return offset < description->size() ? (*description)[offset] : -1;
   };
@@ -143,7 +143,7 @@ TokenResult<CardAnswer> SecureChannel::send(const CardCommand& command) {
   const Bytes code = authentication_code(authentication_key_, counter, authenticated);
 
   const auto answer = card_->transmit(assemble(header, joined({objects, der::value(MAC, {code})})));
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   return open_answer(*answer);
 }
 
@@ -183,14 +183,14 @@ TokenResult<CardAnswer> SecureChannel::open_answer(ByteView answer) const {
 
 TokenResult<SecureChannel> start_secure_messaging(CardConnection& card, const StartKeys& keys) {
   const auto variant = check_card_variant(card);
-  if (!variant) return std::unexpected(variant.error());
+  if (!variant) return pass_on(variant);
 
   std::uint8_t challenge[CHALLENGE_SIZE];
   random_bytes(challenge);
   const ByteView host = challenge;
   const auto answer =
       send_plain(card, joined({card_facts::CHALLENGE_CARD, host}), "secure messaging challenge");
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   if (answer->size() != card_facts::CARD_INFORMATION_SIZE + CHALLENGE_SIZE + CRYPTOGRAM_SIZE)
     return protocol_failure("secure messaging challenge returned an unexpected length");
   const ByteView own = ByteView(*answer).subspan(card_facts::CARD_INFORMATION_SIZE, CHALLENGE_SIZE);
@@ -205,7 +205,7 @@ TokenResult<SecureChannel> start_secure_messaging(CardConnection& card, const St
   const Bytes proof = joined({card_facts::PROVE_HOST, cryptogram(encryption_key, own, host)});
   const Bytes code = authentication_code(authentication_key, NO_IV, padded(proof));
   const auto accepted = send_plain(card, joined({proof, code}), "secure messaging authentication");
-  if (!accepted) return std::unexpected(accepted.error());
+  if (!accepted) return pass_on(accepted);
 
   SecretBytes counter(BLOCK_SIZE);
   counter.append(code);

@@ -29,7 +29,7 @@ std::optional<unsigned> tries_told_by(std::uint16_t status) {
 
 TokenResult<Bytes> get_challenge(SecureChannel& channel) {
   auto answer = channel.send({GET_CHALLENGE, 0, 0, {}, CHALLENGE_SIZE});
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   if (!answer->ok()) return unexpected_status("PIN challenge", answer->status);
   if (answer->data.size() != CHALLENGE_SIZE)
     return protocol_failure("PIN challenge has an unexpected length");
@@ -38,9 +38,9 @@ TokenResult<Bytes> get_challenge(SecureChannel& channel) {
 
 TokenResult<unsigned> query_tries(SecureChannel& channel) {
   const auto challenge = get_challenge(channel);  // the query uses it up
-  if (!challenge) return std::unexpected(challenge.error());
+  if (!challenge) return pass_on(challenge);
   const auto answer = channel.send({PIN, card_facts::PIN_METHOD, card_facts::PIN_REFERENCE});
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   const auto tries = tries_told_by(answer->status);
   if (!tries) return unexpected_status("PIN retry query", answer->status);
   return *tries;
@@ -65,12 +65,12 @@ TokenResult<Bytes> sign_block(SecureChannel& channel, std::uint16_t key_file, co
   const Bytes key{static_cast<std::uint8_t>(key_file >> 8), static_cast<std::uint8_t>(key_file)};
   const auto chosen = channel.send({CHOOSE, card_facts::CHOOSE_KEY[0], card_facts::CHOOSE_KEY[1],
                                     joined({card_facts::CHOOSE_KEY_DATA, key})});
-  if (!chosen) return std::unexpected(chosen.error());
+  if (!chosen) return pass_on(chosen);
   if (!chosen->ok()) return unexpected_status("choosing the private key", chosen->status);
 
   auto answer = channel.send(
       {SIGN, card_facts::SIGN[0], card_facts::SIGN[1], block, static_cast<unsigned>(block.size())});
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   if (!answer->ok()) return unexpected_status("signing", answer->status);
   if (answer->data.size() != block.size())
     return protocol_failure("token returned an unexpected signature length");
@@ -87,13 +87,13 @@ TokenResult<std::vector<CardSignature>> sign_digests(SecureChannel& channel, con
     return token_failure(ViriTokenError::Kind::cryptography, "RSA key is too short for this digest");
 
   const auto tries = authenticate_card_pin(channel, pin);
-  if (!tries) return std::unexpected(tries.error());
+  if (!tries) return pass_on(tries);
 
   std::vector<CardSignature> signatures;
   signatures.reserve(digests.size());
   for (const Digest& digest : digests) {
     auto signature = sign_block(channel, key.key_file, padded_block(digest_name, digest, size));
-    if (!signature) return std::unexpected(signature.error());
+    if (!signature) return pass_on(signature);
     if (!certificate.verifies(kind, digest, *signature))
       return token_failure(ViriTokenError::Kind::signature_verification,
                            "signature does not fit the certificate's public key");
@@ -116,7 +116,7 @@ TokenResult<SecretText> check_pin_text(std::string_view pin) {
 
 TokenResult<unsigned> authenticate_card_pin(SecureChannel& channel, const SecretText& pin) {
   const auto selected = select_application(channel);
-  if (!selected) return std::unexpected(selected.error());
+  if (!selected) return pass_on(selected);
   const auto tries = query_tries(channel);
   if (!tries) return tries;
   if (*tries <= card_facts::LAST_TRIES_KEPT)
@@ -124,10 +124,10 @@ TokenResult<unsigned> authenticate_card_pin(SecureChannel& channel, const Secret
         ViriTokenError{.kind = ViriTokenError::Kind::pin_tries_too_low, .remaining_tries = *tries});
 
   const auto challenge = get_challenge(channel);
-  if (!challenge) return std::unexpected(challenge.error());
+  if (!challenge) return pass_on(challenge);
   const auto answer =
       channel.send({PIN, card_facts::PIN_METHOD, card_facts::PIN_REFERENCE, prove_pin(pin, *challenge)});
-  if (!answer) return std::unexpected(answer.error());
+  if (!answer) return pass_on(answer);
   if (!answer->ok())
     return std::unexpected(ViriTokenError{.kind = ViriTokenError::Kind::pin_rejected,
                                           .code = answer->status,

@@ -101,7 +101,7 @@ class UsbPipe : public BulkPipe {
   TokenResult<> write(ByteView message) override {
     Bytes buffer = copy_bytes(message);
     const auto written = transfer(interface_.endpoint_out, buffer, WRITE_PATIENCE_MS);
-    if (!written) return std::unexpected(written.error());
+    if (!written) return pass_on(written);
     if (*written != buffer.size()) return usb_failure("USBDEVFS_BULK", EIO);
     return {};
   }
@@ -109,7 +109,7 @@ class UsbPipe : public BulkPipe {
   TokenResult<Bytes> read(std::size_t longest, std::chrono::milliseconds patience) override {
     Bytes buffer(longest);
     const auto size = transfer(interface_.endpoint_in, buffer, static_cast<unsigned>(patience.count()));
-    if (!size) return std::unexpected(size.error());
+    if (!size) return pass_on(size);
     buffer.resize(*size);
     return buffer;
   }
@@ -152,7 +152,7 @@ class UsbPorts : public TokenPorts {
     if (file < 0) return usb_failure("opening the USB device", errno);
     auto pipe = std::make_unique<UsbPipe>(file, *interface);
     const auto claimed = pipe->claim(options_.detach_other_driver);
-    if (!claimed) return std::unexpected(claimed.error());
+    if (!claimed) return pass_on(claimed);
     return connect_ccid_card(std::move(pipe), interface->descriptor);
   }
 

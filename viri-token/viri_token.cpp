@@ -23,13 +23,13 @@ TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::s
                                                  const StartKeys& keys) {
   auto connection = ports.connect(port);
   if (!connection && connection.error().no_card_present()) return std::nullopt;
-  if (!connection) return std::unexpected(connection.error());
+  if (!connection) return pass_on(connection);
   if (!ports.is_named() && !is_epass2003_atr((*connection)->atr())) return std::nullopt;
 
   auto transaction = begin_card_transaction(**connection);
-  if (!transaction) return std::unexpected(transaction.error());
+  if (!transaction) return pass_on(transaction);
   auto channel = start_secure_messaging(**connection, keys);
-  if (!channel) return std::unexpected(channel.error());
+  if (!channel) return pass_on(channel);
   return OpenToken{std::move(*connection), std::move(*transaction), std::move(*channel)};
 }
 
@@ -37,7 +37,7 @@ TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::s
 TokenResult<std::vector<CardCertificate>> read_port(TokenPorts& ports, const std::string& port,
                                                     const StartKeys& keys) {
   auto token = open_token(ports, port, keys);
-  if (!token) return std::unexpected(token.error());
+  if (!token) return pass_on(token);
   if (!*token) return {};
   return read_card_certificates((*token)->channel);
 }
@@ -46,18 +46,18 @@ TokenResult<std::vector<CardCertificate>> read_port(TokenPorts& ports, const std
 TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice,
                                       const SecretText& pin) {
   const auto checked_pin = check_pin_text(pin.view());
-  if (!checked_pin) return std::unexpected(checked_pin.error());
+  if (!checked_pin) return pass_on(checked_pin);
   const auto id = parse_certificate_id(choice.certificate_id);
-  if (!id) return std::unexpected(id.error());
+  if (!id) return pass_on(id);
   const auto names = ports.list();
-  if (!names) return std::unexpected(names.error());
+  if (!names) return pass_on(names);
 
   ViriTokenError reason{ViriTokenError::Kind::not_found};
   for (const std::string& port : *names) {
     auto token = open_token(ports, port, choice.start_keys);
     if (!token && token.error().held_by_another_program()) reason = token.error();
     if (!token || !*token) continue;
-    auto key = enumerate_card_certificates((*token)->channel, *id, choice.filter);
+    auto key = enumerate_card_certificates((*token)->channel, *id);
     if (key && *key) return MatchingToken{std::move(**token), std::move(**key)};
   }
   return std::unexpected(reason);
@@ -68,7 +68,7 @@ TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice
 TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& ports,
                                                                   const StartKeys& start_keys) {
   const auto names = ports.list();
-  if (!names) return std::unexpected(names.error());
+  if (!names) return pass_on(names);
 
   std::vector<PortCertificate> found;
   std::optional<ViriTokenError> last_error;
@@ -78,7 +78,7 @@ TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& po
     const bool was_disturbed = !certificates && certificates.error().kind == ViriTokenError::Kind::pcsc;
     if (was_disturbed) certificates = read_port(ports, port, start_keys);
     if (!certificates) {
-      if (ports.is_named()) return std::unexpected(certificates.error());
+      if (ports.is_named()) return pass_on(certificates);
       last_error = certificates.error();
       continue;
     }
@@ -88,18 +88,9 @@ TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& po
   return found;
 }
 
-TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader) {
-  const auto ports = pcsc_ports(reader);
-  auto found = read_token_certificates(*ports);
-  if (!found) return std::unexpected(found.error());
-  std::vector<CardCertificate> certificates;
-  for (PortCertificate& certificate : *found) certificates.push_back(std::move(certificate.certificate));
-  return certificates;
-}
-
 TokenResult<> verify_pin_on_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin) {
   auto match = find_token(ports, choice, pin);
-  if (!match) return std::unexpected(match.error());
+  if (!match) return pass_on(match);
 
   OpenToken& token = match->token;
   const auto tries = authenticate_card_pin(token.channel, pin);
@@ -113,7 +104,7 @@ TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts&
                                                                      const SecretText& pin,
                                                                      std::span<const Sha256> digests) {
   auto match = find_token(ports, choice, pin);
-  if (!match) return std::unexpected(match.error());
+  if (!match) return pass_on(match);
   return sign_sha256_digests_on_card(match->token.channel, match->key, pin, digests);
 }
 
@@ -122,7 +113,7 @@ TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& p
                                                                    const SecretText& pin,
                                                                    std::span<const Sha1> digests) {
   auto match = find_token(ports, choice, pin);
-  if (!match) return std::unexpected(match.error());
+  if (!match) return pass_on(match);
   return sign_sha1_digests_on_card(match->token.channel, match->key, pin, digests);
 }
 

@@ -16,7 +16,6 @@ namespace vezuz_izev {
 // One certificate out of all that are plugged in.
 struct CertificateChoice {
   std::string certificate_id;  // read by parse_certificate_id; a SHA-256 fingerprint names just one
-  CertificateFilter filter = {};
   StartKeys start_keys = {};
 };
 
@@ -29,9 +28,6 @@ struct PortCertificate {
 // no certificate was read at all. No reader or no token gives an empty list.
 TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& ports,
                                                                   const StartKeys& start_keys = {});
-
-// The same over PC/SC, without telling the readers.
-TokenResult<std::vector<CardCertificate>> open_card_session(const std::optional<std::string>& reader = {});
 
 // These look through the ports for the token that holds the certificate, passing over those that cannot be
 // read; when none holds it, an error tells of a port that another program keeps for itself. All digests are

@@ -61,23 +61,23 @@ Result<ApiMessage> read_list_tokens(const Json&, std::string request_id) {
 
 Result<ApiMessage> read_sign_digest(const Json& message, std::string request_id) {
   auto token_id = optional_token_id(message);
-  if (!token_id) return std::unexpected(token_id.error());
+  if (!token_id) return pass_on(token_id);
   auto digest = required_text(message, "digestBase64", 128);
-  if (!digest) return std::unexpected(digest.error());
+  if (!digest) return pass_on(digest);
   auto description = optional_description(message);
-  if (!description) return std::unexpected(description.error());
+  if (!description) return pass_on(description);
   return SignDigest{std::move(request_id), std::move(*token_id), std::move(*digest), std::move(*description)};
 }
 
 Result<ApiMessage> read_get_request(const Json& message, std::string request_id) {
   auto signing_request_id = required_text(message, "signingRequestId", 128);
-  if (!signing_request_id) return std::unexpected(signing_request_id.error());
+  if (!signing_request_id) return pass_on(signing_request_id);
   return GetRequest{std::move(request_id), std::move(*signing_request_id)};
 }
 
 Result<ApiMessage> read_sign_pdf(const Json& message, std::string request_id) {
   auto file_name = required_text(message, "fileName", 255);
-  if (!file_name) return std::unexpected(file_name.error());
+  if (!file_name) return pass_on(file_name);
   if (std::ranges::any_of(*file_name, is_control_character))
     return invalid("fileName must not contain control characters");
   const Json* length = message.find("byteLength");
@@ -85,9 +85,9 @@ Result<ApiMessage> read_sign_pdf(const Json& message, std::string request_id) {
   if (!byte_length || *byte_length == 0 || *byte_length > PDF_LIMIT)
     return invalid(fmt::format("byteLength must be an integer from 1 to {}", PDF_LIMIT));
   auto token_id = optional_token_id(message);
-  if (!token_id) return std::unexpected(token_id.error());
+  if (!token_id) return pass_on(token_id);
   auto description = optional_description(message);
-  if (!description) return std::unexpected(description.error());
+  if (!description) return pass_on(description);
   return SignPdf{std::move(request_id), std::move(*token_id), std::move(*file_name), std::move(*description),
                  *byte_length};
 }
@@ -112,9 +112,9 @@ Result<ApiMessage> parse_api_message(std::string_view text) {
   if (!message) return failure("invalid_json", "message is not valid JSON");
   if (!message->object()) return invalid("message must be a JSON object");
   const auto type = required_text(*message, "type", 64);
-  if (!type) return std::unexpected(type.error());
+  if (!type) return pass_on(type);
   auto request_id = required_text(*message, "requestId", 128);
-  if (!request_id) return std::unexpected(request_id.error());
+  if (!request_id) return pass_on(request_id);
   if (!std::ranges::all_of(*request_id, is_identifier_character))
     return invalid("requestId contains invalid characters");
 

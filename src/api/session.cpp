@@ -61,14 +61,15 @@ Task<bool> answer_busy(WebSocket& socket, std::string running_request_id, WebSoc
   co_return true;
 }
 
-// Runs an operation that may wait for the person. `cancel` ends it when the page goes away.
+// Runs an operation that may wait for the person. `cancellation` ends it when the page goes away.
 template <class T>
-Task<Step<T>> while_page_waits(Session& session, const std::string& request_id, CancellationSignal& cancel,
-                               Task<Result<T>> operation) {
+Task<Step<T>> while_page_waits(Session& session, const std::string& request_id,
+                               CancellationSignal& cancellation, Task<Result<T>> operation) {
   MessageAnswer answer = [&session, &request_id](WebSocketMessage message) {
     return answer_busy(session.socket, request_id, std::move(message));
   };
-  auto result = co_await run_while_connected(session.socket, cancel, std::move(operation), std::move(answer));
+  auto result =
+      co_await run_while_connected(session.socket, cancellation, std::move(operation), std::move(answer));
   if (!result) co_return std::unexpected(Next::end);
   if (*result) co_return std::move(**result);
   const Next next = co_await refuse(session, request_id, result->error());
@@ -76,16 +77,16 @@ Task<Step<T>> while_page_waits(Session& session, const std::string& request_id, 
 }
 
 Task<Step<std::string>> pair_website(Session& session, const std::string& request_id) {
-  CancellationSignal cancel;
-  auto pairing = confirm_website_pairing(*session.service, session.origin, cancel);
-  co_return co_await while_page_waits(session, request_id, cancel, std::move(pairing));
+  CancellationSignal cancellation;
+  auto pairing = confirm_website_pairing(*session.service, session.origin, cancellation);
+  co_return co_await while_page_waits(session, request_id, cancellation, std::move(pairing));
 }
 
 Result<bool> website_may_use(SigningService& service, const std::string& origin,
                              const TokenCertificateEntry& entry) {
   if (entry.remote) return shared_token_is_granted(service, origin, 1, entry.token_id);
   auto allowed = service.store->token_is_allowed_for_website(origin, entry.token_id);
-  if (!allowed) return std::unexpected(store_error_to_service_error(allowed.error()));
+  if (!allowed) return pass_on(allowed);
   return *allowed;
 }
 
@@ -95,7 +96,7 @@ Result<JsonArray> token_records(SigningService& service, const std::string& orig
   JsonArray records;
   for (const TokenCertificateEntry& entry : entries) {
     const auto allowed = website_may_use(service, origin, entry);
-    if (!allowed) return std::unexpected(allowed.error());
+    if (!allowed) return pass_on(allowed);
     records.push_back(token_record(entry, *allowed));
   }
   return records;
@@ -121,8 +122,7 @@ Task<Next> handle(Session& session, GetRequest message) {
   const auto paired = co_await pair_website(session, message.request_id);
   if (!paired) co_return paired.error();
   const auto stored = session.service->store->find_request(message.signing_request_id);
-  if (!stored)
-    co_return co_await refuse(session, message.request_id, store_error_to_service_error(stored.error()));
+  if (!stored) co_return co_await refuse(session, message.request_id, stored.error());
   // Another website's request looks like one that never was.
   if (!*stored || (*stored)->origin != session.origin) {
     ServiceError unknown{"request_not_found", "signing request was not found"};
@@ -133,13 +133,19 @@ Task<Next> handle(Session& session, GetRequest message) {
   co_return co_await succeed(session, message.request_id, std::move(data));
 }
 
+Caller caller_of(const Session& session, const auto& message) {
+  return {.service = session.service,
+          .origin = session.origin,
+          .client_request_id = message.request_id,
+          .preferred_token_id = message.token_id,
+          .description = message.description};
+}
+
 Task<Next> handle(Session& session, SignDigest message) {
-  const auto cancel = std::make_shared<CancellationSignal>();
-  SignDigestRequest request{
-      session.service,     session.origin, message.request_id, message.token_id, message.digest_base64,
-      message.description, cancel};
-  auto signing = sign_digest(std::move(request));
-  const auto signature = co_await while_page_waits(session, message.request_id, *cancel, std::move(signing));
+  const Caller caller = caller_of(session, message);
+  auto signing = sign_digest(caller, message.digest_base64);
+  const auto signature =
+      co_await while_page_waits(session, message.request_id, *caller.cancellation, std::move(signing));
   if (!signature) co_return signature.error();
   co_return co_await succeed(session, message.request_id, signed_digest_record(*signature));
 }
@@ -171,18 +177,10 @@ Task<Next> handle(Session& session, SignPdf message) {
   auto upload = co_await receive_upload(session, message);
   if (!upload) co_return upload.error();
 
-  PdfSigningRequest request;
-  request.pdf = std::move(*upload);
-  request.service = session.service;
-  request.origin = session.origin;
-  request.client_request_id = message.request_id;
-  request.preferred_token_id = message.token_id;
-  request.file_name = message.file_name;
-  request.description = message.description;
-  request.cancellation = std::make_shared<CancellationSignal>();
-  const auto cancel = request.cancellation;
-  auto signing = sign_website_pdf(std::move(request));
-  const auto result = co_await while_page_waits(session, message.request_id, *cancel, std::move(signing));
+  const Caller caller = caller_of(session, message);
+  auto signing = sign_website_pdf(caller, std::move(*upload), message.file_name);
+  const auto result =
+      co_await while_page_waits(session, message.request_id, *caller.cancellation, std::move(signing));
   if (!result) co_return result.error();
 
   JsonObject record = signed_pdf_record(*result);

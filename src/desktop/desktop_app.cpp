@@ -112,7 +112,7 @@ void reconcile_requests(DesktopApp& app) {
       app.reconciliation_error.reset();
       if (!reconciled)
         app.reconciliation_error =
-            fmt::format("Không thể đối soát yêu cầu PKCS#11: {}", reconciled.error().text);
+            fmt::format("Không thể đối soát yêu cầu PKCS#11: {}", store_error_text(reconciled.error()));
     };
   });
 }
@@ -123,15 +123,15 @@ void read_history(DesktopApp& app) {
     const auto records = store->list_recent_requests(SHOWN_REQUESTS);
     std::vector<HistoryCard> cards;
     if (records) std::ranges::transform(*records, std::back_inserter(cards), history_card);
-    return
-        [&app, cards = std::move(cards), error = records ? std::string() : records.error().text]() mutable {
-          app.reading_history = false;
-          app.history_error.reset();
-          if (error.empty())
-            app.history = std::move(cards);
-          else
-            app.history_error = fmt::format("Không đọc được trạng thái: {}", error);
-        };
+    return [&app, cards = std::move(cards),
+            error = records ? std::string() : store_error_text(records.error())]() mutable {
+      app.reading_history = false;
+      app.history_error.reset();
+      if (error.empty())
+        app.history = std::move(cards);
+      else
+        app.history_error = fmt::format("Không đọc được trạng thái: {}", error);
+    };
   });
 }
 
@@ -171,7 +171,8 @@ void cancel_request(DesktopApp& app, const std::string& id) {
   app.store_work.submit([&app, id, store = app.service->store]() -> Background::Completion {
     return [&app, id, cancelled = store->cancel_pending_request(id)] {
       app.cancel_error.reset();
-      if (!cancelled) app.cancel_error = fmt::format("Không thể hủy yêu cầu: {}", cancelled.error().text);
+      if (!cancelled)
+        app.cancel_error = fmt::format("Không thể hủy yêu cầu: {}", store_error_text(cancelled.error()));
       if (cancelled.value_or(true)) app.approvals.dismiss_confirmation_by_id(id);
       app.history_tick.reset();
     };

@@ -172,12 +172,12 @@ std::optional<std::filesystem::path> first_chosen_file(const Variant& results) {
 // An error where no portal offers a file chooser.
 Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode mode) {
   const auto bus = connect_to_session_bus();
-  if (!bus) return std::unexpected(bus.error());
+  if (!bus) return pass_on(bus);
   PortalRequest request(*bus);
   const auto opened = call(
       *bus, {PORTAL, "/org/freedesktop/portal/desktop", "org.freedesktop.portal.FileChooser", "OpenFile"},
       g_variant_new("(ss@a{sv})", "", "", chooser_options(request.token(), mode)));
-  if (!opened) return std::unexpected(opened.error());
+  if (!opened) return pass_on(opened);
   return first_chosen_file(request.wait_for_results());
 }
 
@@ -196,9 +196,9 @@ std::optional<std::filesystem::path> choose_with_zenity(FileChooserMode mode) {
 
 Result<> show_error_notification(std::string_view text) {
   const auto bus = connect_to_session_bus();
-  if (!bus) return std::unexpected(bus.error());
+  if (!bus) return pass_on(bus);
   const auto capabilities = call_notifications(*bus, "GetCapabilities", nullptr);
-  if (!capabilities) return std::unexpected(capabilities.error());
+  if (!capabilities) return pass_on(capabilities);
 
   std::string body = shorten_text(displayable(text), LONGEST_NOTIFICATION);
   if (reads_markup(*capabilities)) body = GText(g_markup_escape_text(body.c_str(), -1)).get();
@@ -206,7 +206,7 @@ Result<> show_error_notification(std::string_view text) {
       call_notifications(*bus, "Notify",
                          g_variant_new("(susssasa{sv}i)", "Direr", 0U, "dialog-error", "Lỗi ký số",
                                        body.c_str(), nullptr, nullptr, NOTIFICATION_TIME_MS));
-  if (!shown) return std::unexpected(shown.error());
+  if (!shown) return pass_on(shown);
   return {};
 }
 

@@ -280,7 +280,7 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
 Result<> run_native_ui(UiStartInputs inputs) {
   auto dark = std::async(std::launch::async, [] { return detect_dark_mode(); });
   auto window = NativeWindow::open(inputs.icon);
-  if (!window) return std::unexpected(window.error());
+  if (!window) return pass_on(window);
   DesktopApp app{.ui_commands = inputs.commands,
                  .service = inputs.service,
                  .token_monitor = std::make_shared<TokenMonitorShared>(),
@@ -291,7 +291,7 @@ Result<> run_native_ui(UiStartInputs inputs) {
     app.tray_commands.push_back(command);
     app.ui_commands->wake();
   });
-  if (!tray) return std::unexpected(tray.error());
+  if (!tray) return pass_on(tray);
   (*window)->use_tray(std::move(*tray));
 
   const std::uint32_t wake_event = SDL_RegisterEvents(1);

@@ -84,7 +84,7 @@ PdfSignatureOptions viri_legacy_pdf_appearance(std::string field_name, const Dri
 }
 
 Result<TokenSignature> expect_single_signature(Result<std::vector<TokenSignature>> signatures) {
-  if (!signatures) return std::unexpected(std::move(signatures.error()));
+  if (!signatures) return pass_on(signatures);
   if (signatures->size() != 1)
     return failure("signing_failed", "token driver returned an unexpected number of signatures");
   return std::move(signatures->front());

@@ -197,7 +197,7 @@ Result<> CardDriver::refuse_copies(const std::string& fingerprint) {
   if (ports_[fingerprint].size() < 2) return {};
   CardReadings fresh;
   const auto listed = list_certificates(fresh);
-  if (!listed) return std::unexpected(listed.error());
+  if (!listed) return pass_on(listed);
   if (ports_[fingerprint].size() < 2) return {};
   return failure("ambiguous_token", "có nhiều USB token chứa cùng chứng thư này; hãy chỉ cắm một token");
 }
@@ -245,7 +245,7 @@ Result<std::vector<TokenSignature>> CardDriver::sign(std::string_view token_id, 
                                                      const std::vector<Digest>& digests,
                                                      const SecretText& pin, const Sign& sign_on_token) {
   const std::string fingerprint = fingerprint_of(token_id);
-  if (auto unique = refuse_copies(fingerprint); !unique) return std::unexpected(unique.error());
+  if (auto unique = refuse_copies(fingerprint); !unique) return pass_on(unique);
 
   auto cards = at_token<std::vector<CardSignature>>(
       fingerprint, [&](TokenPorts& ports, const CertificateChoice& choice) {

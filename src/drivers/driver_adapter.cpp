@@ -18,7 +18,7 @@ class DriverAdapter::Tokens {
 
   Result<std::vector<TokenCertificateEntry>> list() {
     std::lock_guard lock(one_operation_);
-    if (auto read = read_certificates(); !read) return std::unexpected(read.error());
+    if (auto read = read_certificates(); !read) return pass_on(read);
     std::vector<TokenCertificateEntry> entries;
     for (const DriverCertificate& certificate : certificates_)
       if (auto entry = driver_certificate_entry(certificate, system_time()))
@@ -42,7 +42,7 @@ class DriverAdapter::Tokens {
                                            const SecretText& pin) {
     std::lock_guard lock(one_operation_);
     const auto driver = registry_.driver_of(token_id);
-    if (!driver) return std::unexpected(driver.error());
+    if (!driver) return pass_on(driver);
     return (*driver)->sign_sha256_digests(token_id, digests, pin);
   }
 
@@ -50,20 +50,20 @@ class DriverAdapter::Tokens {
                                            const SecretText& pin) {
     std::lock_guard lock(one_operation_);
     const auto driver = registry_.driver_of(token_id);
-    if (!driver) return std::unexpected(driver.error());
+    if (!driver) return pass_on(driver);
     return (*driver)->sign_sha1_digests(token_id, digests, pin);
   }
 
   Result<> verify_pin(std::string_view token_id, const SecretText& pin) {
     std::lock_guard lock(one_operation_);
     const auto driver = registry_.driver_of(token_id);
-    if (!driver) return std::unexpected(driver.error());
+    if (!driver) return pass_on(driver);
     return (*driver)->verify_pin(token_id, pin);
   }
 
   Result<DriverCertificate> read_certificate(std::string_view token_id) {
     std::lock_guard lock(one_operation_);
-    if (auto read = read_certificates(); !read) return std::unexpected(read.error());
+    if (auto read = read_certificates(); !read) return pass_on(read);
     return find_valid_local_certificate(certificates_, token_id, system_time());
   }
 
@@ -116,12 +116,12 @@ Task<Outcome> run_token_work(Work work) {
 Result<> prepare_pdf_now(DriverAdapter::Tokens& tokens, std::string_view token_id, std::string field_name,
                          Bytes pdf) {
   const auto certificate = tokens.read_certificate(token_id);
-  if (!certificate) return std::unexpected(certificate.error());
+  if (!certificate) return pass_on(certificate);
 
   const auto appearance = viri_legacy_pdf_appearance(std::move(field_name), *certificate, false,
                                                      VisualSignatureMode::automatic, system_time());
   const auto prepared = prepare_pdf_signature(std::move(pdf), appearance);
-  if (!prepared) return std::unexpected(prepared.error());
+  if (!prepared) return pass_on(prepared);
   return {};
 }
 
@@ -131,28 +131,28 @@ Result<SignedPdf> sign_pdf_now(DriverAdapter::Tokens& tokens, PdfSignJob& job) {
   std::optional<TimestampAuthority> timestamps;
   if (job.timestamp) {
     auto settings = timestamp_settings_from_environment();
-    if (!settings) return std::unexpected(settings.error());
+    if (!settings) return pass_on(settings);
     timestamps.emplace(std::move(*settings), post_timestamp_request);
   }
 
   const auto certificate = tokens.remembered_certificate(job.token_id);
-  if (!certificate) return std::unexpected(certificate.error());
+  if (!certificate) return pass_on(certificate);
   const auto signer = Certificate::parse(certificate->certificate_der);
 
   const auto appearance = viri_legacy_pdf_appearance(job.signature_id, *certificate, job.efy_appearance,
                                                      job.visual_signature_mode, system_time());
   auto prepared = prepare_pdf_signature(std::move(job.pdf), appearance);
-  if (!prepared) return std::unexpected(prepared.error());
+  if (!prepared) return pass_on(prepared);
 
   std::string algorithm;
   const SignDigest sign_once = [&](const Sha256& digest) -> Result<Bytes> {
     auto signature = expect_single_signature(tokens.sign(job.token_id, std::vector{digest}, job.pin));
-    if (!signature) return std::unexpected(signature.error());
+    if (!signature) return pass_on(signature);
     algorithm = signature->algorithm;
     return std::move(signature->signature);
   };
   const auto embedded = sign_prepared_pdf(*prepared, *signer, sign_once, timestamps ? &*timestamps : nullptr);
-  if (!embedded) return std::unexpected(embedded.error());
+  if (!embedded) return pass_on(embedded);
 
   return SignedPdf{.pdf = std::move(prepared->document),
                    .company_name = certificate->display_name,

@@ -27,7 +27,7 @@ Result<TimestampReply> post_timestamp_request(const TimestampPost& post) {
     request.headers.add("authorization", basic_authorization(post.settings));
 
   const auto response = fetch_now(request);
-  if (!response) return std::unexpected(response.error());
+  if (!response) return pass_on(response);
   return TimestampReply{.status = response->status, .body = copy_bytes(as_bytes(response->body))};
 }
 

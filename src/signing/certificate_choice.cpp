@@ -56,7 +56,7 @@ Task<Result<TokenCertificateEntry>> ask_for_certificate(ConfirmationRequest ques
   question.id = new_uuid();
   question.choices = token_choice_items(candidates, service.clock());
   auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
-  if (!answer) co_return std::unexpected(std::move(answer.error()));
+  if (!answer) co_return pass_on(answer);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
   if (!answer->approved)
     co_return failure("certificate_selection_rejected", "local operator rejected certificate selection");
@@ -92,14 +92,13 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
                                                      std::string requested_serial,
                                                      CancellationSignal& cancellation) {
   auto canonical = co_await confirm_website_pairing(service, std::move(origin), cancellation);
-  if (!canonical) co_return std::unexpected(std::move(canonical.error()));
+  if (!canonical) co_return pass_on(canonical);
   if (rules.check_origin != nullptr)
-    if (auto allowed = rules.check_origin(*canonical); !allowed)
-      co_return std::unexpected(std::move(allowed.error()));
+    if (auto allowed = rules.check_origin(*canonical); !allowed) co_return pass_on(allowed);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
 
   auto candidates = co_await list_available_tokens(service);
-  if (!candidates) co_return std::unexpected(std::move(candidates.error()));
+  if (!candidates) co_return pass_on(candidates);
   std::erase_if(*candidates, [&](const TokenCertificateEntry& entry) {
     return (entry.remote && !rules.shared_tokens) || !token_is_eligible(service, *canonical, 1, entry);
   });
@@ -110,7 +109,7 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
   bool serial_missing = false;
   if (!trim(requested_serial).empty()) {
     auto readable = parse_certificate_serial(requested_serial);
-    if (!readable) co_return std::unexpected(std::move(readable.error()));
+    if (!readable) co_return pass_on(readable);
     auto matching = certificates_with_serial(*candidates, requested_serial, rules.serial_rule);
     serial_missing = matching.empty();
     if (serial_missing && rules.serial_rule != SerialRule::preferred)
@@ -125,7 +124,7 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
         .title = std::string(rules.title), .website = *canonical, .content = std::string(content)};
     chosen = co_await ask_for_certificate(std::move(question), std::move(*candidates), service, cancellation);
   }
-  if (!chosen) co_return std::unexpected(std::move(chosen.error()));
+  if (!chosen) co_return pass_on(chosen);
   if (chosen->certificate_der.empty())
     co_return failure("certificate_unavailable", "USB token backend did not return the public certificate");
   co_return selected_certificate(*chosen);

@@ -49,7 +49,7 @@ Result<SignedDigest> record_signed_digest(const SigningCall& call, StoredRequest
   SignedDigest result{request.id(), base64(signature.signature), signature.signer(), signature.algorithm};
   auto recorded =
       record_success(call, request, result.certificate, signed_digest_json(result), std::move(pin));
-  if (!recorded) return std::unexpected(std::move(recorded.error()));
+  if (!recorded) return pass_on(recorded);
   return result;
 }
 
@@ -71,29 +71,20 @@ Result<Sha256> decode_digest(std::string_view text) {
   return digest;
 }
 
-Task<Result<SignedDigest>> sign_digest(SignDigestRequest request) {
-  auto origin = validate_origin(request.origin);
-  if (!origin) co_return std::unexpected(std::move(origin.error()));
-  auto digest = decode_digest(request.digest_base64);
-  if (!digest) co_return std::unexpected(std::move(digest.error()));
+Task<Result<SignedDigest>> sign_digest(Caller caller, std::string digest_base64) {
+  if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
+  auto digest = decode_digest(digest_base64);
+  if (!digest) co_return pass_on(digest);
 
-  const SigningCall call{.texts = DIGEST,
-                         .service = std::move(request.service),
-                         .origin = std::move(*origin),
-                         .client_request_id = std::move(request.client_request_id),
-                         .bound_value = hex_upper(*digest),
-                         .preferred_token_id = std::move(request.preferred_token_id),
-                         .description = std::move(request.description),
-                         .cancellation = std::move(request.cancel)};
+  const SigningCall call{std::move(caller), DIGEST, hex_upper(*digest)};
   auto stored = co_await open_request(call);
-  if (!stored) co_return std::unexpected(std::move(stored.error()));
+  if (!stored) co_return pass_on(stored);
 
   const std::string& token_id = stored->token.entry.token_id;
   Result<TokenSignature> signature;
   SecretText pin;
   if (stored->token.entry.remote) {
-    if (auto begun = begin_remote_signing(call, *stored); !begun)
-      co_return std::unexpected(std::move(begun.error()));
+    if (auto begun = begin_remote_signing(call, *stored); !begun) co_return pass_on(begun);
     RemoteDigestRequest remote{.origin = call.origin,
                                .request_id = stored->id(),
                                .description = call.description,
@@ -102,7 +93,7 @@ Task<Result<SignedDigest>> sign_digest(SignDigestRequest request) {
   } else {
     auto prompt = word_digest_prompt(call, *stored, call.description);
     auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
-    if (!approval) co_return std::unexpected(std::move(approval.error()));
+    if (!approval) co_return pass_on(approval);
     pin = std::move(approval->pin);
     SecretText pin_for_token = pin.copy();
     signature =
@@ -112,70 +103,53 @@ Task<Result<SignedDigest>> sign_digest(SignDigestRequest request) {
   co_return record_signed_digest(call, *stored, *signature, std::move(pin));
 }
 
-Task<Result<SignedDigest>> sign_legacy_sha1_digest(LegacySha1Request request) {
-  auto origin = validate_origin(request.origin);
-  if (!origin) co_return std::unexpected(std::move(origin.error()));
+Task<Result<SignedDigest>> sign_legacy_sha1_digest(Caller caller, Sha1 digest) {
+  if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
 
-  const SigningCall call{.texts = LEGACY_SHA1,
-                         .service = std::move(request.service),
-                         .origin = std::move(*origin),
-                         .client_request_id = std::move(request.client_request_id),
-                         .bound_value = hex_upper(sha256(request.digest)),
-                         .preferred_token_id = std::move(request.preferred_token_id),
-                         .description = std::move(request.description),
-                         .cancellation = std::move(request.cancellation)};
+  const SigningCall call{std::move(caller), LEGACY_SHA1, hex_upper(sha256(digest))};
   auto stored = co_await open_request(call);
-  if (!stored) co_return std::unexpected(std::move(stored.error()));
+  if (!stored) co_return pass_on(stored);
 
-  const std::string digest_text = "D-Erazado legacy SHA-1 digest:\n" + hex_upper(request.digest);
+  const std::string digest_text = "D-Erazado legacy SHA-1 digest:\n" + hex_upper(digest);
   auto prompt = word_digest_prompt(call, *stored, join_description_and_notes(call.description, digest_text));
   auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
-  if (!approval) co_return std::unexpected(std::move(approval.error()));
+  if (!approval) co_return pass_on(approval);
 
   SecretText pin_for_token = approval->pin.copy();
-  auto signature = co_await call.service->backend->sign_sha1_digest(stored->token.entry.token_id,
-                                                                    request.digest, std::move(pin_for_token));
+  auto signature = co_await call.service->backend->sign_sha1_digest(stored->token.entry.token_id, digest,
+                                                                    std::move(pin_for_token));
   if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
   co_return record_signed_digest(call, *stored, *signature, std::move(approval->pin));
 }
 
-Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Sha1BatchRequest request) {
-  auto origin = validate_origin(request.origin);
-  if (!origin) co_return std::unexpected(std::move(origin.error()));
-  if (!origin_is_listed(settings::MINVOICE_NET_ORIGINS, *origin))
+Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::vector<Sha1> digests,
+                                                          StageReport report_stage) {
+  if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
+  if (!origin_is_listed(settings::MINVOICE_NET_ORIGINS, caller.origin))
     co_return failure("origin_not_allowed",
                       "modern D-Erazado compatibility accepts only verified D-Erazado origins");
-  const std::size_t count = request.digests.size();
+  const std::size_t count = digests.size();
   if (count == 0 || count > LARGEST_BATCH)
     co_return failure("invalid_digest_count", "D-Erazado requires between 1 and 256 SHA-1 digests");
 
-  const SigningCall call{.texts = SHA1_BATCH,
-                         .service = std::move(request.service),
-                         .origin = std::move(*origin),
-                         .client_request_id = std::move(request.client_request_id),
-                         .bound_value = batch_binding_text(request.digests),
-                         .preferred_token_id = std::move(request.preferred_token_id),
-                         .description = std::move(request.description),
-                         .cancellation = std::move(request.cancellation),
-                         .item_count = static_cast<std::uint32_t>(count),
-                         .report_stage = std::move(request.report_stage)};
+  const SigningCall call{std::move(caller), SHA1_BATCH, batch_binding_text(digests),
+                         static_cast<std::uint32_t>(count), std::move(report_stage)};
   auto stored = co_await open_request(call);
-  if (!stored) co_return std::unexpected(std::move(stored.error()));
+  if (!stored) co_return pass_on(stored);
 
   const std::string batch_text =
       fmt::format("D-Erazado yêu cầu ký {} hóa đơn trong cùng một phiên PIN.", count);
   auto prompt = word_digest_prompt(call, *stored, join_description_and_notes(call.description, batch_text));
   auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
-  if (!approval) co_return std::unexpected(std::move(approval.error()));
+  if (!approval) co_return pass_on(approval);
 
   SecretText pin_for_token = approval->pin.copy();
   const StageTimer stage(call.report_stage, "usb_signing");
   auto signatures = co_await call.service->backend->sign_sha1_digests(
-      stored->token.entry.token_id, std::move(request.digests), std::move(pin_for_token));
+      stored->token.entry.token_id, std::move(digests), std::move(pin_for_token));
   stage.end(signatures ? "ok" : "error");
   if (!signatures) co_return fail_request(stored->guard, std::move(signatures.error()));
-  if (auto connected = check_connected(call, *stored); !connected)
-    co_return std::unexpected(std::move(connected.error()));
+  if (auto connected = check_connected(call, *stored); !connected) co_return pass_on(connected);
   if (signatures->size() != count)
     co_return fail_request(stored->guard, signature_count_error(signatures->size()));
 
@@ -185,7 +159,7 @@ Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Sha1BatchRequest reque
     co_return fail_request(stored->guard, certificate_changed_error(call));
   auto recorded = record_success(call, *stored, result.certificate, write_batch_signature_result(result),
                                  std::move(approval->pin));
-  if (!recorded) co_return std::unexpected(std::move(recorded.error()));
+  if (!recorded) co_return pass_on(recorded);
   co_return result;
 }
 

@@ -34,7 +34,8 @@ Task<Result<>> rehearse(const SigningCall& call, std::string token_id, std::stri
 }
 
 ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& stored,
-                               const PdfSigningRequest& request) {
+                               const PdfSigningRequest& request,
+                               const std::optional<std::string>& description) {
   const TokenCertificateEntry& token = stored.token.entry;
   return site_profile_for_origin(call.service->site_profiles, call.origin)
       ->pdf_prompt({.origin = call.origin,
@@ -45,7 +46,7 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
                     .file_name = request.file_name,
                     .digest_text = call.bound_value,
                     .byte_length = request.pdf.size(),
-                    .description = request.description});
+                    .description = description});
 }
 
 }  // namespace
@@ -84,53 +85,45 @@ std::string signed_pdf_file_name(std::string_view name) {
   return fmt::format("{}-signed.pdf", stem);
 }
 
-Task<Result<PdfSigningResult>> sign_pdf_for_origin(PdfSigningRequest request) {
-  auto origin = validate_origin(request.origin);
-  if (!origin) co_return std::unexpected(std::move(origin.error()));
-  const auto lock = PdfSigningLock::take(request.service);
-  if (!lock) co_return std::unexpected(lock.error());
-  if (auto checked = check_pdf_bytes(request.pdf); !checked)
-    co_return std::unexpected(std::move(checked.error()));
+Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
+  if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
+  const auto lock = PdfSigningLock::take(caller.service);
+  if (!lock) co_return pass_on(lock);
+  if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 
-  const SigningCall call{.texts = PDF,
-                         .service = request.service,
-                         .origin = std::move(*origin),
-                         .client_request_id = request.client_request_id,
-                         .bound_value = hex_upper(sha256(request.pdf)),
-                         .preferred_token_id = request.preferred_token_id,
-                         .description = request.description.value_or("Sign PDF " + request.file_name),
-                         .cancellation = request.cancellation};
-  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  const auto description = caller.description;  // the dialog shows none where the row gets one of ours
+  caller.description = description.value_or("Sign PDF " + request.file_name);
+  const SigningCall call{std::move(caller), PDF, hex_upper(sha256(request.pdf))};
+  if (auto free = check_identifier(call); !free) co_return pass_on(free);
   auto token = co_await choose_token(call);
-  if (!token) co_return std::unexpected(std::move(token.error()));
+  if (!token) co_return pass_on(token);
   const std::string token_id = token->entry.token_id;
   const std::string request_id = new_uuid();
   if (!token->entry.remote) {
     auto rehearsed = co_await rehearse(call, token_id, request_id, request.pdf);
-    if (!rehearsed) co_return std::unexpected(std::move(rehearsed.error()));
+    if (!rehearsed) co_return pass_on(rehearsed);
   }
   auto stored = store_request(call, std::move(*token), request_id);
-  if (!stored) co_return std::unexpected(std::move(stored.error()));
+  if (!stored) co_return pass_on(stored);
 
   Result<SignedPdf> document;
   SecretText pin;
   if (stored->token.entry.remote) {
-    if (auto begun = begin_remote_signing(call, *stored); !begun)
-      co_return std::unexpected(std::move(begun.error()));
+    if (auto begun = begin_remote_signing(call, *stored); !begun) co_return pass_on(begun);
     RemotePdfRequest remote{.origin = call.origin,
                             .request_id = request_id,
                             .file_name = request.file_name,
                             .pdf = std::move(request.pdf),
-                            .description = request.description,
+                            .description = description,
                             .signature_id = request.signature_id,
                             .visual_signature_mode = request.visual_signature_mode};
     document = co_await sign_pdf_via_remote_token(*call.service->remote_tokens, token_id, std::move(remote));
   } else {
-    auto prompt = word_pdf_prompt(call, *stored, request);
+    auto prompt = word_pdf_prompt(call, *stored, request, description);
     const auto kind = request.timestamp_mode == TimestampMode::operator_choice ? ConfirmationKind::pdf_signing
                                                                                : ConfirmationKind::standard;
     auto approval = co_await obtain_approval(call, *stored, std::move(prompt), kind);
-    if (!approval) co_return std::unexpected(std::move(approval.error()));
+    if (!approval) co_return pass_on(approval);
     pin = std::move(approval->pin);
     PdfSignJob job{.signing_request_id = request_id,
                    .signature_id = request.signature_id,
@@ -157,16 +150,14 @@ Task<Result<PdfSigningResult>> sign_pdf_for_origin(PdfSigningRequest request) {
                           .algorithm = std::move(document->algorithm)};
   auto recorded =
       record_success(call, *stored, result.certificate, write_pdf_signing_result(result), std::move(pin));
-  if (!recorded) co_return std::unexpected(std::move(recorded.error()));
+  if (!recorded) co_return pass_on(recorded);
   co_return result;
 }
 
-Task<Result<PdfSigningResult>> sign_website_pdf(PdfSigningRequest request) {
-  request.signature_id = request.client_request_id;
-  request.efy_appearance = false;
-  request.visual_signature_mode = VisualSignatureMode::automatic;
-  request.timestamp_mode = TimestampMode::automatic;
-  return sign_pdf_for_origin(std::move(request));
+Task<Result<PdfSigningResult>> sign_website_pdf(Caller caller, Bytes pdf, std::string file_name) {
+  PdfSigningRequest request{
+      .pdf = std::move(pdf), .signature_id = caller.client_request_id, .file_name = std::move(file_name)};
+  return sign_pdf_for_origin(std::move(caller), std::move(request));
 }
 
 }  // namespace vezuz_izev

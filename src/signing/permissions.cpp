@@ -7,9 +7,9 @@ namespace vezuz_izev {
 Result<ApprovalScope> missing_permissions(SignerStore& store, const std::string& origin,
                                           const std::string& token_id) {
   auto paired = store.website_is_paired(origin);
-  if (!paired) return std::unexpected(store_error_to_service_error(std::move(paired.error())));
+  if (!paired) return pass_on(paired);
   auto allowed = store.token_is_allowed_for_website(origin, token_id);
-  if (!allowed) return std::unexpected(store_error_to_service_error(std::move(allowed.error())));
+  if (!allowed) return pass_on(allowed);
   return ApprovalScope{.pair_website = !*paired, .allow_token = !*allowed};
 }
 
@@ -33,7 +33,7 @@ Task<Result<std::string>> confirm_website_pairing(SigningService& service, std::
   auto canonical = validate_origin(origin);
   if (!canonical) co_return canonical;
   auto paired = service.store->website_is_paired(*canonical);
-  if (!paired) co_return std::unexpected(store_error_to_service_error(std::move(paired.error())));
+  if (!paired) co_return pass_on(paired);
   if (*paired) co_return canonical;
 
   ConfirmationRequest question{.id = new_uuid(),
@@ -41,12 +41,12 @@ Task<Result<std::string>> confirm_website_pairing(SigningService& service, std::
                                .website = *canonical,
                                .content = "Website sẽ được phép gửi yêu cầu xác nhận ký tới ứng dụng này."};
   auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
-  if (!answer) co_return std::unexpected(std::move(answer.error()));
+  if (!answer) co_return pass_on(answer);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
   if (!answer->approved) co_return failure("website_not_paired", "local operator rejected this website");
 
   auto recorded = service.store->record_website_pairing(*canonical);
-  if (!recorded) co_return std::unexpected(store_error_to_service_error(std::move(recorded.error())));
+  if (!recorded) co_return pass_on(recorded);
   co_return canonical;
 }
 

@@ -74,7 +74,7 @@ Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std:
 Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
                                                    RemoteDigestRequest request) {
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
-  if (!grant) co_return std::unexpected(std::move(grant.error()));
+  if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
   co_return co_await grant->session->sign_digest(std::move(request));
 }
@@ -82,7 +82,7 @@ Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry
 Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
                                                   RemotePdfRequest request) {
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
-  if (!grant) co_return std::unexpected(std::move(grant.error()));
+  if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
   co_return co_await grant->session->sign_pdf(std::move(request));
 }

@@ -7,14 +7,14 @@ namespace {
 
 Result<> move_to_signing(const SigningCall& call, const StoredRequest& request) {
   auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::signing);
-  if (!updated) return std::unexpected(store_error_to_service_error(std::move(updated.error())));
+  if (!updated) return pass_on(updated);
   return {};
 }
 
 // Records that the person refused; gives what the caller is told.
 ServiceError reject(const SigningCall& call, StoredRequest& request) {
   auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::rejected);
-  if (!updated) return store_error_to_service_error(std::move(updated.error()));
+  if (!updated) return std::move(updated.error());
   report_request_rejected(request.guard);
   return service_error("signing_rejected", std::string(call.texts.rejection));
 }
@@ -25,9 +25,16 @@ void StageTimer::end(std::string_view outcome) const {
   if (report_) report_(name_, outcome, std::chrono::steady_clock::now() - started_);
 }
 
+Result<> make_origin_canonical(Caller& caller) {
+  auto origin = validate_origin(caller.origin);
+  if (!origin) return pass_on(origin);
+  caller.origin = std::move(*origin);
+  return {};
+}
+
 Result<> check_identifier(const SigningCall& call) {
   auto earlier = call.service->store->find_request_by_client_id(call.origin, call.client_request_id);
-  if (!earlier) return std::unexpected(store_error_to_service_error(std::move(earlier.error())));
+  if (!earlier) return pass_on(earlier);
   if (*earlier && (*earlier)->digest_sha256 != call.bound_value)
     return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
   return {};
@@ -41,7 +48,7 @@ Task<Result<ChosenToken>> choose_token(const SigningCall& call) {
   const StageTimer stage(call.report_stage, "pre_sign_token_rescan");
   auto token = co_await select_token(*call.service, std::move(choice), *call.cancellation);
   stage.end(token ? "ok" : "error");
-  if (!token) co_return std::unexpected(std::move(token.error()));
+  if (!token) co_return pass_on(token);
   if (token->remote && !call.texts.shared_token_refusal.empty())
     co_return failure("sha1_remote_unsupported", std::string(call.texts.shared_token_refusal));
   co_return ChosenToken{std::move(*token), call.service->tokens.token_epoch};
@@ -50,7 +57,7 @@ Task<Result<ChosenToken>> choose_token(const SigningCall& call) {
 Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, std::string request_id) {
   const TokenCertificateEntry& entry = token.entry;
   auto scope = missing_permissions(*call.service->store, call.origin, entry.token_id);
-  if (!scope) return std::unexpected(std::move(scope.error()));
+  if (!scope) return pass_on(scope);
 
   auto stored = call.service->store->insert_signing_request({.id = request_id,
                                                              .client_request_id = call.client_request_id,
@@ -58,7 +65,7 @@ Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, 
                                                              .token_id = entry.token_id,
                                                              .digest_sha256 = call.bound_value,
                                                              .description = call.description});
-  if (!stored) return std::unexpected(store_error_to_service_error(std::move(stored.error())));
+  if (!stored) return pass_on(stored);
 
   auto guard = start_request_telemetry(call.service->store, {.request_id = std::move(request_id),
                                                              .operation = std::string(call.texts.operation),
@@ -69,9 +76,9 @@ Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, 
 }
 
 Task<Result<StoredRequest>> open_request(const SigningCall& call) {
-  if (auto free = check_identifier(call); !free) co_return std::unexpected(std::move(free.error()));
+  if (auto free = check_identifier(call); !free) co_return pass_on(free);
   auto token = co_await choose_token(call);
-  if (!token) co_return std::unexpected(std::move(token.error()));
+  if (!token) co_return pass_on(token);
   co_return store_request(call, std::move(*token));
 }
 
@@ -107,17 +114,14 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   stage.end(!answer ? "error" : pin ? "approved" : "rejected");
   if (!answer) co_return fail_request(request.guard, std::move(answer.error()));
 
-  if (auto connected = check_connected(call, request); !connected)
-    co_return std::unexpected(std::move(connected.error()));
+  if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   if (!pin) co_return std::unexpected(reject(call, request));
 
   auto granted = call.service->store->grant_token_to_website(
       call.origin, token.token_id, request.scope.pair_website, request.scope.allow_token);
-  if (!granted) co_return std::unexpected(std::move(granted.error()));
-  if (auto moved = move_to_signing(call, request); !moved)
-    co_return std::unexpected(std::move(moved.error()));
-  if (auto connected = check_connected(call, request); !connected)
-    co_return std::unexpected(std::move(connected.error()));
+  if (!granted) co_return pass_on(granted);
+  if (auto moved = move_to_signing(call, request); !moved) co_return pass_on(moved);
+  if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   co_return Approval{std::move(*pin), timestamp};
 }
 
@@ -145,7 +149,7 @@ Result<> record_success(const SigningCall& call, StoredRequest& request, const C
 
   auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::succeeded,
                                                            std::move(result_json));
-  if (!updated) return std::unexpected(store_error_to_service_error(std::move(updated.error())));
+  if (!updated) return pass_on(updated);
   if (!token.remote) cache_pin_after_signing(*call.service, token, request.token.epoch, std::move(pin));
   report_request_succeeded(request.guard);
   return {};

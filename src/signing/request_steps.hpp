@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/encoding.hpp"
+#include "signing/caller.hpp"
 #include "signing/permissions.hpp"
 #include "signing/request_guard.hpp"
 #include "signing/token_choice.hpp"
@@ -34,16 +35,14 @@ class StageTimer {
   std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
 };
 
+// The first step of every flow: from here on the caller's origin is canonical.
+Result<> make_origin_canonical(Caller& caller);
+
 // Lives as long as its flow; so the steps take it by reference.
-struct SigningCall {
+struct SigningCall : Caller {
   const FlowTexts& texts;
-  std::shared_ptr<SigningService> service;
-  std::string origin;             // canonical
-  std::string client_request_id;  // with the origin it is bound to one value
-  std::string bound_value;        // that value: a digest in hexadecimal, or a batch's binding text
-  std::optional<std::string> preferred_token_id;
-  std::optional<std::string> description;
-  std::shared_ptr<CancellationSignal> cancellation;
+  std::string
+      bound_value;  // what the identifier stands for: a digest in hexadecimal, or a batch's binding text
   std::uint32_t item_count = 1;
   StageReport report_stage = nullptr;
 };

@@ -8,13 +8,13 @@
 namespace vezuz_izev {
 namespace {
 
-StoreError sqlite_failure(std::string_view message) {
-  return {StoreError::Kind::sqlite, fmt::format("SQLite error: {}", message)};
+ServiceError sqlite_failure(std::string_view message) {
+  return {"sqlite", fmt::format("SQLite error: {}", message)};
 }
 
 }  // namespace
 
-StoreResult<std::unique_ptr<Database>> Database::open(const std::string& path) {
+Result<std::unique_ptr<Database>> Database::open(const std::string& path) {
   sqlite3* connection = nullptr;
   constexpr int FLAGS = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
   const int status = sqlite3_open_v2(path.c_str(), &connection, FLAGS, nullptr);
@@ -48,7 +48,7 @@ void Database::rollback() {
     sqlite3_exec(connection_, "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-void Database::fail(StoreError failure) {
+void Database::fail(ServiceError failure) {
   if (!failure_) failure_ = std::move(failure);
 }
 

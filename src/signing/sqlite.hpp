@@ -39,7 +39,7 @@ class Database {
     sqlite3_stmt* statement_;
   };
 
-  static StoreResult<std::unique_ptr<Database>> open(const std::string& path);
+  static Result<std::unique_ptr<Database>> open(const std::string& path);
   ~Database();
   Database(const Database&) = delete;
   Database& operator=(const Database&) = delete;
@@ -61,9 +61,9 @@ class Database {
 
   void rollback();  // does nothing outside a transaction
 
-  void fail(StoreError failure);
+  void fail(ServiceError failure);
   bool failed() const { return failure_.has_value(); }
-  std::optional<StoreError> take_failure() { return std::exchange(failure_, std::nullopt); }
+  std::optional<ServiceError> take_failure() { return std::exchange(failure_, std::nullopt); }
 
  private:
   explicit Database(sqlite3* connection) : connection_(connection) {}
@@ -74,7 +74,7 @@ class Database {
 
   sqlite3* connection_;
   std::unordered_map<std::string, sqlite3_stmt*> prepared_;
-  std::optional<StoreError> failure_;
+  std::optional<ServiceError> failure_;
 };
 
 }  // namespace vezuz_izev

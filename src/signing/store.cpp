@@ -12,6 +12,8 @@
 namespace vezuz_izev {
 namespace {
 
+constexpr std::string_view STATE_ERROR = "local signer state error: ";
+
 constexpr std::int64_t SCHEMA_VERSION = 2;
 constexpr auto COMPLETION_LIMIT = std::chrono::seconds(600);
 
@@ -113,8 +115,8 @@ SigningRequestState read_state(Database& database, Database::Row& row, int colum
   const std::string text = row.text(column);
   const auto found = std::ranges::find(STATE_NAMES, text, &StateName::name);
   if (found != std::end(STATE_NAMES)) return found->state;
-  database.fail({StoreError::Kind::unknown_state,
-                 fmt::format("database contains an unknown signing request state: {}", text)});
+  database.fail(
+      {"unknown_state", fmt::format("database contains an unknown signing request state: {}", text)});
   return SigningRequestState::failed;
 }
 
@@ -132,18 +134,17 @@ SigningRequestRecord read_request(Database& database, Database::Row& row) {
           .error_code = row.optional_text(10)};
 }
 
-StoreError directory_error(const std::error_code& reason) {
-  return {StoreError::Kind::state_directory,
-          fmt::format("could not prepare the state directory: {}", reason.message())};
+ServiceError directory_error(const std::error_code& reason) {
+  return {"state_directory", fmt::format("could not prepare the state directory: {}", reason.message())};
 }
 
 std::int64_t schema_version(Database& database) {
   std::int64_t version = 0;
   database.select("PRAGMA user_version", {}, [&](Database::Row& row) { version = row.number(0); });
   if (version < 0 || version > SCHEMA_VERSION)
-    database.fail({StoreError::Kind::schema_too_new,
-                   fmt::format("database schema version {} is newer than supported version {}", version,
-                               SCHEMA_VERSION)});
+    database.fail(
+        {"schema_too_new", fmt::format("database schema version {} is newer than supported version {}",
+                                       version, SCHEMA_VERSION)});
   return version;
 }
 
@@ -159,14 +160,14 @@ void migrate(Database& database) {
   if (database.failed()) database.rollback();
 }
 
-StoreResult<> make_directory_for(const std::filesystem::path& path) {
+Result<> make_directory_for(const std::filesystem::path& path) {
   std::error_code reason;
   if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), reason);
   if (reason) return std::unexpected(directory_error(reason));
   return {};
 }
 
-StoreResult<> make_private(const std::filesystem::path& path) {
+Result<> make_private(const std::filesystem::path& path) {
   using std::filesystem::perms;
   for (const char* suffix : {"", "-wal", "-shm"}) {
     std::error_code reason;
@@ -183,8 +184,8 @@ std::string_view signing_request_state_text(SigningRequestState state) {
   return std::ranges::find(STATE_NAMES, state, &StateName::state)->name;
 }
 
-ServiceError store_error_to_service_error(StoreError error) {
-  return service_error("internal_error", "local signer state error: " + error.text);
+std::string store_error_text(const ServiceError& error) {
+  return error.message.substr(error.message.starts_with(STATE_ERROR) ? STATE_ERROR.size() : 0);
 }
 
 struct SignerStore::State {
@@ -204,7 +205,7 @@ class SignerStore::Operation {
 
   Operation(State& state, Access access)
       : state_(state), lock_(state.mutex), access_(access), exceptions_(std::uncaught_exceptions()) {
-    if (state_.poisoned) database().fail({StoreError::Kind::poisoned, "signer store mutex is poisoned"});
+    if (state_.poisoned) database().fail({"poisoned", "signer store mutex is poisoned"});
     if (access_ == outcome) database().execute("PRAGMA synchronous = FULL");
     if (access_ != reads) database().run("BEGIN IMMEDIATE");
   }
@@ -239,23 +240,22 @@ class SignerStore::Operation {
     return static_cast<int>(ids.size());
   }
 
-  StoreResult<> finish() {
+  Result<> finish() {
     if (access_ != reads) database().run("COMMIT");
     finished_ = true;
-    auto failure = end();
-    if (failure) return std::unexpected(std::move(*failure));
+    if (const auto cause = end()) return failure("internal_error", std::string(STATE_ERROR) + cause->message);
     return {};
   }
 
   template <class Value>
-  StoreResult<Value> finish(Value value) {
+  Result<Value> finish(Value value) {
     auto finished = finish();
-    if (!finished) return std::unexpected(std::move(finished.error()));
+    if (!finished) return pass_on(finished);
     return value;
   }
 
  private:
-  std::optional<StoreError> end() {
+  std::optional<ServiceError> end() {
     if (access_ != reads) database().rollback();
     auto failure = database().take_failure();
     if (access_ == outcome) database().execute("PRAGMA synchronous = NORMAL");
@@ -272,18 +272,17 @@ class SignerStore::Operation {
 SignerStore::SignerStore(std::unique_ptr<State> state) : state_(std::move(state)) {}
 SignerStore::~SignerStore() = default;
 
-StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::path& path,
-                                                            WallClock clock) {
+Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::path& path, WallClock clock) {
   const bool in_memory = path == ":memory:";
   if (!in_memory) {
-    if (auto made = make_directory_for(path); !made) return std::unexpected(std::move(made.error()));
+    if (auto made = make_directory_for(path); !made) return pass_on(made);
     // SQLite gives the files that it puts beside a database the database's own mode, so that must be right
     // before they exist. Where the file cannot be made, opening it says why.
     std::ignore = create_private_file(path, "");
   }
 
   auto opened = Database::open(path.string());
-  if (!opened) return std::unexpected(std::move(opened.error()));
+  if (!opened) return pass_on(opened);
   Database& database = **opened;
   database.execute(
       "PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA trusted_schema = OFF;"
@@ -296,7 +295,7 @@ StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesyste
   if (!in_memory) {
     database.execute("PRAGMA journal_mode = WAL");
     if (auto failure = database.take_failure()) return std::unexpected(std::move(*failure));
-    if (auto made = make_private(path); !made) return std::unexpected(std::move(made.error()));
+    if (auto made = make_private(path); !made) return pass_on(made);
   }
 
   migrate(database);
@@ -307,11 +306,11 @@ StoreResult<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesyste
   state->clock = std::move(clock);
   std::shared_ptr<SignerStore> store(new SignerStore(std::move(state)));
   if (auto reconciled = store->reconcile_pkcs11_requests(); !reconciled)
-    return std::unexpected(std::move(reconciled.error()));
+    return failure("sqlite", store_error_text(reconciled.error()));
   return store;
 }
 
-StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request(const std::string& id) {
+Result<std::optional<SigningRequestRecord>> SignerStore::find_request(const std::string& id) {
   Operation operation(*state_, Operation::reads);
   std::optional<SigningRequestRecord> found;
   operation.database().select("SELECT " REQUEST_COLUMNS " FROM signing_requests WHERE id = ?1", {id},
@@ -319,7 +318,7 @@ StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request(const
   return operation.finish(std::move(found));
 }
 
-StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_id(
+Result<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_id(
     const std::string& origin, const std::string& client_request_id) {
   Operation operation(*state_, Operation::reads);
   std::optional<SigningRequestRecord> found;
@@ -331,7 +330,7 @@ StoreResult<std::optional<SigningRequestRecord>> SignerStore::find_request_by_cl
   return operation.finish(std::move(found));
 }
 
-StoreResult<bool> SignerStore::website_is_paired(const std::string& origin) {
+Result<bool> SignerStore::website_is_paired(const std::string& origin) {
   Operation operation(*state_, Operation::reads);
   bool paired = false;
   operation.database().select("SELECT enabled FROM website_permissions WHERE origin = ?1", {origin},
@@ -339,8 +338,8 @@ StoreResult<bool> SignerStore::website_is_paired(const std::string& origin) {
   return operation.finish(paired);
 }
 
-StoreResult<bool> SignerStore::token_is_allowed_for_website(const std::string& origin,
-                                                            const std::string& token_id) {
+Result<bool> SignerStore::token_is_allowed_for_website(const std::string& origin,
+                                                       const std::string& token_id) {
   Operation operation(*state_, Operation::reads);
   bool allowed = false;
   operation.database().select(
@@ -349,7 +348,7 @@ StoreResult<bool> SignerStore::token_is_allowed_for_website(const std::string& o
   return operation.finish(allowed);
 }
 
-StoreResult<SigningRequestRecord> SignerStore::insert_signing_request(const NewSigningRequest& request) {
+Result<SigningRequestRecord> SignerStore::insert_signing_request(const NewSigningRequest& request) {
   Operation operation(*state_, Operation::changes);
   SigningRequestRecord record{.id = request.id,
                               .client_request_id = request.client_request_id,
@@ -370,9 +369,9 @@ StoreResult<SigningRequestRecord> SignerStore::insert_signing_request(const NewS
   return operation.finish(std::move(record));
 }
 
-StoreResult<> SignerStore::update_request_state(const std::string& id, SigningRequestState state,
-                                                std::optional<std::string> result_json,
-                                                std::optional<std::string> error_code) {
+Result<> SignerStore::update_request_state(const std::string& id, SigningRequestState state,
+                                           std::optional<std::string> result_json,
+                                           std::optional<std::string> error_code) {
   Operation operation(*state_, is_terminal(state) ? Operation::outcome : Operation::changes);
   const std::optional<std::string> resolved_at =
       is_terminal(state) ? std::optional(operation.now()) : std::nullopt;
@@ -386,7 +385,7 @@ StoreResult<> SignerStore::update_request_state(const std::string& id, SigningRe
   return operation.finish();
 }
 
-StoreResult<bool> SignerStore::cancel_pending_request(const std::string& id) {
+Result<bool> SignerStore::cancel_pending_request(const std::string& id) {
   Operation operation(*state_, Operation::changes);
   const int changed = operation.database().run(
       "UPDATE signing_requests SET state = 'rejected', resolved_at = ?2, error_code = 'cancelled_by_operator'"
@@ -398,7 +397,7 @@ StoreResult<bool> SignerStore::cancel_pending_request(const std::string& id) {
   return operation.finish(changed > 0);
 }
 
-StoreResult<bool> SignerStore::fail_unfinished_request(const std::string& id, const std::string& error_code) {
+Result<bool> SignerStore::fail_unfinished_request(const std::string& id, const std::string& error_code) {
   Operation operation(*state_, Operation::changes);
   const int changed = operation.database().run(
       "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1 AND "
@@ -411,7 +410,7 @@ StoreResult<bool> SignerStore::fail_unfinished_request(const std::string& id, co
   return operation.finish(changed > 0);
 }
 
-StoreResult<> SignerStore::record_website_pairing(const std::string& origin) {
+Result<> SignerStore::record_website_pairing(const std::string& origin) {
   Operation operation(*state_, Operation::changes);
   operation.database().run(
       "INSERT INTO website_permissions (origin, enabled, paired_at) VALUES (?1, 1, ?2)"
@@ -425,7 +424,7 @@ Result<> SignerStore::grant_token_to_website(const std::string& origin, const st
                                              bool pair_website, bool allow_token) {
   if (pair_website) {
     auto paired = record_website_pairing(origin);
-    if (!paired) return std::unexpected(store_error_to_service_error(std::move(paired.error())));
+    if (!paired) return pass_on(paired);
   }
   if (!allow_token) return {};
 
@@ -435,12 +434,10 @@ Result<> SignerStore::grant_token_to_website(const std::string& origin, const st
       " ON CONFLICT(token_id, origin) DO UPDATE SET enabled = 1",
       {token_id, origin, operation.now()});
   operation.audit("website.token_allowed", token_id, {{"origin", origin}});
-  auto allowed = operation.finish();
-  if (!allowed) return std::unexpected(store_error_to_service_error(std::move(allowed.error())));
-  return {};
+  return operation.finish();
 }
 
-StoreResult<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int count) {
+Result<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int count) {
   Operation operation(*state_, Operation::reads);
   std::vector<SigningRequestRecord> requests;
   operation.database().select(
@@ -449,13 +446,13 @@ StoreResult<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests
   return operation.finish(std::move(requests));
 }
 
-StoreResult<int> SignerStore::reconcile_pkcs11_requests() {
+Result<int> SignerStore::reconcile_pkcs11_requests() {
   Operation operation(*state_, Operation::changes);
   const int failed = operation.fail_left_over(OF_THE_MODULE);
   return operation.finish(failed);
 }
 
-StoreResult<int> SignerStore::fail_abandoned_requests() {
+Result<int> SignerStore::fail_abandoned_requests() {
   Operation operation(*state_, Operation::changes);
   const int failed = operation.fail_left_over(NEVER_CONFIRMED) + operation.fail_left_over(NEVER_FINISHED);
   return operation.finish(failed);

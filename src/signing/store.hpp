@@ -53,60 +53,54 @@ struct NewSigningRequest {
   SigningRequestState state = SigningRequestState::pending_confirmation;
 };
 
-struct StoreError {
-  enum class Kind { sqlite, state_directory, poisoned, unknown_state, schema_too_new };
-  Kind kind;
-  std::string text;  // whole, as people read it
-};
-
-template <class T = void>
-using StoreResult = std::expected<T, StoreError>;
-
-ServiceError store_error_to_service_error(StoreError error);
+// Every operation on an open store fails as `internal_error`, in words for a page. This is the cause alone,
+// for the window.
+std::string store_error_text(const ServiceError& error);
 
 // One connection behind one lock. Every operation is one transaction: its statement and its audit row stand
 // or fall together. Safe from any thread; each call may wait for the disk.
 class SignerStore {
  public:
-  // ":memory:" keeps the state for the life of the process.
-  static StoreResult<std::shared_ptr<SignerStore>> open(const std::filesystem::path& path,
-                                                        WallClock clock = system_time);
+  // ":memory:" keeps the state for the life of the process. Failures: "state_directory",
+  // "schema_too_new", "sqlite".
+  static Result<std::shared_ptr<SignerStore>> open(const std::filesystem::path& path,
+                                                   WallClock clock = system_time);
   ~SignerStore();
 
-  StoreResult<std::optional<SigningRequestRecord>> find_request(const std::string& id);
+  Result<std::optional<SigningRequestRecord>> find_request(const std::string& id);
 
   // The newest request with that identifier.
-  StoreResult<std::optional<SigningRequestRecord>> find_request_by_client_id(
-      const std::string& origin, const std::string& client_request_id);
-  StoreResult<bool> website_is_paired(const std::string& origin);
-  StoreResult<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
+  Result<std::optional<SigningRequestRecord>> find_request_by_client_id(const std::string& origin,
+                                                                        const std::string& client_request_id);
+  Result<bool> website_is_paired(const std::string& origin);
+  Result<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
 
-  StoreResult<SigningRequestRecord> insert_signing_request(const NewSigningRequest& request);
+  Result<SigningRequestRecord> insert_signing_request(const NewSigningRequest& request);
 
   // Whatever the state was before. An absent result or error code keeps the stored one.
-  StoreResult<> update_request_state(const std::string& id, SigningRequestState state,
-                                     std::optional<std::string> result_json = {},
-                                     std::optional<std::string> error_code = {});
+  Result<> update_request_state(const std::string& id, SigningRequestState state,
+                                std::optional<std::string> result_json = {},
+                                std::optional<std::string> error_code = {});
 
   // The person cancels from the history: only while the request still waits for a confirmation. Tells whether
   // it did. Close the request's dialog after this and not before, or its refusal is recorded as the reason.
-  StoreResult<bool> cancel_pending_request(const std::string& id);
+  Result<bool> cancel_pending_request(const std::string& id);
 
   // Closes a request that no outcome was recorded for. Tells whether there was anything to close.
-  StoreResult<bool> fail_unfinished_request(const std::string& id, const std::string& error_code);
+  Result<bool> fail_unfinished_request(const std::string& id, const std::string& error_code);
 
-  StoreResult<> record_website_pairing(const std::string& origin);
+  Result<> record_website_pairing(const std::string& origin);
   Result<> grant_token_to_website(const std::string& origin, const std::string& token_id, bool pair_website,
                                   bool allow_token);
 
-  StoreResult<std::vector<SigningRequestRecord>> list_recent_requests(int count);  // newest first
+  Result<std::vector<SigningRequestRecord>> list_recent_requests(int count);  // newest first
 
   // Fails PKCS#11 requests whose module has not reported for ten minutes; returns how many.
-  StoreResult<int> reconcile_pkcs11_requests();
+  Result<int> reconcile_pkcs11_requests();
 
   // The same for websites' requests: the agent was killed, or its disk was full, before their outcome was
   // recorded.
-  StoreResult<int> fail_abandoned_requests();
+  Result<int> fail_abandoned_requests();
 
  private:
   class Operation;

@@ -51,7 +51,7 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
   for (int attempt = 0; attempt < 2; ++attempt) {
     const std::uint64_t generation = current_generation(service.tokens.token_registry);
     auto tokens = co_await service.backend->list_tokens();
-    if (!tokens) co_return std::unexpected(std::move(tokens.error()));
+    if (!tokens) co_return pass_on(tokens);
     if (diff_token_inventory(service.tokens, generation, *tokens))
       co_return with_shared_tokens(std::move(*tokens), service);
   }
@@ -107,7 +107,7 @@ Task<Result<TokenCertificateEntry>> select_token(SigningService& service, TokenC
                                                  CancellationSignal& cancellation) {
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
   auto tokens = co_await list_available_tokens(service);
-  if (!tokens) co_return std::unexpected(std::move(tokens.error()));
+  if (!tokens) co_return pass_on(tokens);
 
   const auto eligible = [&](const TokenCertificateEntry& entry) {
     return token_is_eligible(service, request.origin, request.signature_count, entry);
@@ -132,7 +132,7 @@ Task<Result<TokenCertificateEntry>> select_token(SigningService& service, TokenC
       .website = request.origin,
       .content = "Chọn một token cục bộ hoặc token từ xa còn quyền ký cho origin này."};
   auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
-  if (!answer) co_return std::unexpected(std::move(answer.error()));
+  if (!answer) co_return pass_on(answer);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
   if (!answer->approved) co_return failure("signing_rejected", "local operator rejected token selection");
   if (!answer->selected_id) co_return failure("token_selection_required", "cần chọn một token để ký");

@@ -30,11 +30,10 @@ Startup prepare_localhost_tls(AppConfig& config) {
   return {};
 }
 
-StoreResult<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
+Result<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
   auto store = SignerStore::open(path);
   if (!store) return store;
-  if (const auto failed = (*store)->fail_abandoned_requests(); !failed)
-    return std::unexpected(failed.error());
+  if (const auto failed = (*store)->fail_abandoned_requests(); !failed) return pass_on(failed);
   return store;
 }
 
@@ -77,7 +76,8 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
   const auto store = open_store(config.state_path);
   if (!store)
-    return std::unexpected(store.error().text + "\nHãy kiểm tra file " + config.state_path.native() +
+    return std::unexpected(store_error_text(store.error()) + "\nHãy kiểm tra file " +
+                           config.state_path.native() +
                            " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.");
 
   const auto commands = std::make_shared<UiCommandQueue>();

@@ -108,7 +108,7 @@ class Scan {
     while (!rest_.empty()) {
       const std::string& argument = *next();
       if (argument == "-h" || argument == "--help") return true;
-      if (auto taken = take(argument); !taken) return std::unexpected(taken.error());
+      if (auto taken = take(argument); !taken) return pass_on(taken);
     }
     return false;
   }
@@ -168,7 +168,7 @@ std::expected<std::variant<StartOptions, HelpWanted>, std::string> parse_command
   StartOptions options;
   options.config.state_path = default_state_path;
   const auto help = Scan(arguments, options).help_wanted();
-  if (!help) return std::unexpected(help.error());
+  if (!help) return pass_on(help);
   if (*help) return HelpWanted{};
 
   if (options.reader && options.token_driver != TokenDriverMode::viri)

@@ -14,11 +14,11 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
   std::optional<TlsIdentity> identity;
   if (const auto& files = inputs.config.localhost_tls) {
     auto loaded = TlsIdentity::from_files(files->certificate, files->private_key);
-    if (!loaded) return std::unexpected(loaded.error());
+    if (!loaded) return pass_on(loaded);
     identity = std::move(*loaded);
   }
   auto sockets = bind_first_free_port("main API", std::array{inputs.config.api_port});
-  if (!sockets) return std::unexpected(sockets.error());
+  if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
 }
 
@@ -29,9 +29,9 @@ bool pkcs11_bridge_wanted(const AppConfig& config) {
 Result<EndpointHandle> serve_pkcs11_bridge(const asio::any_io_executor& executor,
                                            const EndpointInputs& inputs) {
   const auto rules = pkcs11_bridge_rules(executor, inputs.config.state_path, inputs.service);
-  if (!rules) return std::unexpected(rules.error());
+  if (!rules) return pass_on(rules);
   auto sockets = bind_first_free_port("PKCS#11 bridge", std::array{inputs.config.pkcs11_port});
-  if (!sockets) return std::unexpected(sockets.error());
+  if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), *rules);
 }
 
@@ -47,21 +47,18 @@ Result<EndpointHandle> start_ecus(const asio::any_io_executor&, const EndpointIn
 }  // namespace
 
 const EndpointTable& endpoint_table() {
+  using enum EndpointName;
+  using enum TakenPort;
   static const EndpointTable table{
-      .starts = {{EndpointName::main_api, always, start_main_api, TakenPort::passed_over, "", {}},
-                 {EndpointName::pkcs11_bridge,
-                  pkcs11_bridge_wanted,
-                  serve_pkcs11_bridge,
-                  TakenPort::fatal,
-                  "could not exclusively own the PKCS#11 bridge port: ",
-                  {EndpointName::main_api}},
-                 {EndpointName::ecus,
-                  ecus_wanted,
-                  start_ecus,
-                  TakenPort::fatal,
-                  "could not start ECUS WCF compatibility endpoint: ",
-                  {EndpointName::pkcs11_bridge, EndpointName::main_api}}},
-      .stops = {EndpointName::pkcs11_bridge, EndpointName::main_api},
+      .starts =
+          {
+              {main_api, always, start_main_api, passed_over, ""},
+              {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,
+               "could not exclusively own the PKCS#11 bridge port: "},
+              {ecus, ecus_wanted, start_ecus, fatal, "could not start ECUS WCF compatibility endpoint: "},
+          },
+      .stops = {ecus, ct_hub, pkcs11_bridge, xml_signer, minvoice_com_vn, minvoice_net, vnpt, epayment247,
+                viri_legacy, tax_portal, efy, pdf_signer, main_api, remote_pairing},
   };
   return table;
 }
@@ -77,18 +74,14 @@ Task<std::expected<void, std::string>> Endpoints::start(EndpointInputs inputs) {
     }
     if (handle.error().code == "address_in_use" && row.taken_port == TakenPort::passed_over) continue;
 
-    co_await stop_started(row.stopped_first);
-    co_return std::unexpected(std::string(row.failure_prefix) + handle.error().message);
+    co_await stop();
+    co_return std::unexpected(row.failure_prefix + handle.error().message);
   }
   co_return std::expected<void, std::string>();
 }
 
 Task<> Endpoints::stop() {
-  co_await stop_started(table_.stops);
-}
-
-Task<> Endpoints::stop_started(std::vector<EndpointName> names) {
-  for (const EndpointName name : names) {
+  for (const EndpointName name : table_.stops) {
     const auto endpoint = started_.find(name);
     if (endpoint == started_.end()) continue;
     co_await endpoint->second.stop();

@@ -8,7 +8,22 @@
 // failure does.
 namespace vezuz_izev {
 
-enum class EndpointName { main_api, pkcs11_bridge, ecus };
+enum class EndpointName {
+  remote_pairing,
+  main_api,
+  epayment247,
+  vnpt,
+  viri_legacy,
+  tax_portal,
+  efy,
+  minvoice_com_vn,
+  minvoice_net,
+  pdf_signer,
+  xml_signer,
+  pkcs11_bridge,
+  ct_hub,
+  ecus,
+};
 
 struct EndpointInputs {
   AppConfig config;
@@ -25,16 +40,12 @@ struct EndpointRow {
   bool (*wanted)(const AppConfig& config);
   Result<EndpointHandle> (*start)(const asio::any_io_executor& executor, const EndpointInputs& inputs);
   TakenPort taken_port;
-  std::string_view failure_prefix;
-
-  // What is stopped, and waited for, before the failure of this row is reported. The rest is let go
-  // afterwards.
-  std::vector<EndpointName> stopped_first;
+  std::string failure_prefix;
 };
 
 struct EndpointTable {
   std::vector<EndpointRow> starts;  // in this order
-  std::vector<EndpointName> stops;  // in this order
+  std::vector<EndpointName> stops;  // in this order, at the end and after a failed start
 };
 
 const EndpointTable& endpoint_table();
@@ -48,8 +59,6 @@ class Endpoints {
   Task<> stop();
 
  private:
-  Task<> stop_started(std::vector<EndpointName> names);
-
   const EndpointTable& table_;
   std::map<EndpointName, EndpointHandle> started_;
 };

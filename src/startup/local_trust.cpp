@@ -59,7 +59,7 @@ Result<CommandOutcome> run(std::vector<std::string> arguments) {
 
 Result<> run_certutil(std::vector<std::string> arguments) {
   const auto outcome = run(std::move(arguments));
-  if (!outcome) return std::unexpected(outcome.error());
+  if (!outcome) return pass_on(outcome);
   if (outcome->succeeded()) return {};
   const auto complaint = trim(outcome->error_output);
   return trust_failed(
@@ -88,7 +88,7 @@ class NssDatabase {
   Result<bool> trusts(const fs::path& root) const {
     if (!exists()) return false;
     const auto outcome = run(command("-L", {"-n", NICKNAME}));
-    if (!outcome) return std::unexpected(outcome.error());
+    if (!outcome) return pass_on(outcome);
     const auto fingerprint = fingerprint_text(root);
     return outcome->succeeded() && outcome->output.contains("Valid CA") &&
            outcome->output.contains("Trusted CA") && !fingerprint.empty() &&
@@ -106,7 +106,7 @@ class NssDatabase {
         return created;
 
     const auto removed = run(command("-D", {"-n", NICKNAME}));  // fails when there was none
-    if (!removed) return std::unexpected(removed.error());
+    if (!removed) return pass_on(removed);
     return run_certutil(command("-A", {"-n", NICKNAME, "-t", "C,,", "-i", root.native()}));
   }
 
@@ -149,7 +149,7 @@ bool install_for_the_system(const fs::path& root, const fs::path& system_store) 
 
 Result<LocalhostTlsPair> load_localhost_tls_pair() {
   const auto directory = find_tls_bundle_directory();
-  if (!directory) return std::unexpected(directory.error());
+  if (!directory) return pass_on(directory);
 
   LocalhostTlsPair pair{*directory / LOCALHOST_CERTIFICATE_FILE, *directory / LOCALHOST_KEY_FILE};
   for (const fs::path& file : {pair.certificate, pair.private_key})
@@ -159,19 +159,19 @@ Result<LocalhostTlsPair> load_localhost_tls_pair() {
 
 Result<> install_local_root_ca(const fs::path& system_store) {
   const auto directory = find_tls_bundle_directory();
-  if (!directory) return std::unexpected(directory.error());
+  if (!directory) return pass_on(directory);
   const auto root = *directory / ROOT_CERTIFICATE_FILE;
 
   const NssDatabase database(browser_database_directory());
   const auto already_trusted = database.trusts(root);
-  if (!already_trusted) return std::unexpected(already_trusted.error());
+  if (!already_trusted) return pass_on(already_trusted);
   if (!*already_trusted)
     if (auto added = database.trust(root); !added) return added;
   install_for_the_system(root, system_store);  // an extra: the browsers' own list is what counts
   if (*already_trusted) return {};
 
   const auto trusted_now = database.trusts(root);
-  if (!trusted_now) return std::unexpected(trusted_now.error());
+  if (!trusted_now) return pass_on(trusted_now);
   if (*trusted_now) return {};
   return trust_failed(
       fmt::format("NSS DB tại {} chưa trust được root CA {}", database.directory().native(), NICKNAME));

@@ -230,14 +230,14 @@ TEST_F(WebSockets, outlive_the_stop_of_their_server) {
 
 Task<Result<std::string>> greet(std::uint16_t port, PinnedServer server) {
   auto connection = co_await TcpConnection::open("127.0.0.1", port, 5s);
-  if (!connection) co_return std::unexpected(connection.error());
+  if (!connection) co_return pass_on(connection);
   const auto secure = co_await connection->start_tls(std::move(server), 5s);
-  if (!secure) co_return std::unexpected(secure.error());
+  if (!secure) co_return pass_on(secure);
   auto socket = co_await open_websocket(std::move(*connection), "192.168.1.2:4000", "/remote/v2/x", 5s);
-  if (!socket) co_return std::unexpected(socket.error());
+  if (!socket) co_return pass_on(socket);
   co_await socket->send("hello");
   auto reply = co_await socket->receive();
-  if (!reply) co_return std::unexpected(reply.error());
+  if (!reply) co_return pass_on(reply);
   co_return std::move(reply->data);
 }
 
@@ -281,7 +281,7 @@ TEST(Connections, fail_at_their_time_limit) {
   const auto outcome = runtime.run([](std::uint16_t port) -> Task<Result<>> {
     auto connection = co_await TcpConnection::open("127.0.0.1", port, 5s);
     const auto socket = co_await open_websocket(std::move(*connection), "localhost", "/", 50ms);
-    if (!socket) co_return std::unexpected(socket.error());
+    if (!socket) co_return pass_on(socket);
     co_return Result<>();
   }(silent.port()));
   EXPECT_EQ(outcome.error().code, "timed_out");

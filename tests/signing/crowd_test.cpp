@@ -79,12 +79,10 @@ class MaskedText {
 
 Task<> sign_one(std::shared_ptr<SigningService> service, std::size_t number,
                 std::atomic<std::size_t>& signed_count) {
-  SignDigestRequest request{.service = std::move(service),
-                            .origin = "https://portal" + std::to_string(number % 50) + ".example",
-                            .client_request_id = std::to_string(number),
-                            .digest_base64 = base64(Sha256{}),
-                            .cancel = std::make_shared<CancellationSignal>()};
-  if (co_await sign_digest(std::move(request))) ++signed_count;
+  const Caller caller{.service = std::move(service),
+                      .origin = "https://portal" + std::to_string(number % 50) + ".example",
+                      .client_request_id = std::to_string(number)};
+  if (co_await sign_digest(caller, base64(Sha256{}))) ++signed_count;
 }
 
 std::unique_ptr<SecretText> make_pin() {

@@ -18,33 +18,20 @@ constexpr char INVOICE_PORTAL[] = "https://hoadon.d-erazado-com-vn.example";
 
 class DigestSigning : public ::testing::Test {
  protected:
-  SignDigestRequest digest_request(std::string digest = base64(Sha256{1, 2, 3})) {
+  Caller caller(std::string origin, std::optional<std::string> description = {}) {
     return {.service = setup_.service,
-            .origin = "HTTPS://Portal.example:443",
+            .origin = std::move(origin),
             .client_request_id = "c1",
-            .digest_base64 = std::move(digest),
-            .description = "Tờ khai",
-            .cancel = gone_};
-  }
-
-  LegacySha1Request sha1_request(Sha1 digest = {}) {
-    return {.service = setup_.service,
-            .origin = ORIGIN,
-            .client_request_id = "c1",
-            .digest = digest,
+            .description = std::move(description),
             .cancellation = gone_};
   }
 
-  Sha1BatchRequest batch_request(std::vector<Sha1> digests) {
-    return {.service = setup_.service,
-            .origin = INVOICE_PORTAL,
-            .client_request_id = "c1",
-            .digests = std::move(digests),
-            .cancellation = gone_};
+  Result<SignedDigest> sign(std::string digest = base64(Sha256{1, 2, 3})) {
+    return runtime_.run(sign_digest(caller("HTTPS://Portal.example:443", "Tờ khai"), std::move(digest)));
   }
 
-  std::string code(const Sha1BatchRequest& request) {
-    const auto result = runtime_.run(sign_sha1_digest_batch(request));
+  std::string code(std::vector<Sha1> digests, std::string origin = INVOICE_PORTAL) {
+    const auto result = runtime_.run(sign_sha1_digest_batch(caller(std::move(origin)), std::move(digests)));
     return result ? "signed" : result.error().code;
   }
 
@@ -65,11 +52,11 @@ TEST_F(DigestSigning, reads_only_canonical_digests) {
   for (const std::size_t size : {0, 31, 33})
     EXPECT_EQ(decode_digest(base64(Bytes(size))).error().message,
               "digest must decode to exactly 32 SHA-256 bytes");
-  EXPECT_EQ(runtime_.run(sign_digest(digest_request("?"))).error().code, "invalid_digest");
+  EXPECT_EQ(sign("?").error().code, "invalid_digest");
 }
 
 TEST_F(DigestSigning, gives_a_signature_that_the_certificate_proves) {
-  const auto signed_digest = runtime_.run(sign_digest(digest_request())).value();
+  const auto signed_digest = sign().value();
   const auto signature = decode_base64(signed_digest.signature_base64).value();
   EXPECT_TRUE(make_identity().certificate.verifies(DigestKind::sha256, Sha256{1, 2, 3}, signature));
 
@@ -82,13 +69,13 @@ TEST_F(DigestSigning, gives_a_signature_that_the_certificate_proves) {
 
 TEST_F(DigestSigning, asks_for_missing_permissions_once) {
   setup_.user->follow([](auto&) { return approval("0000"); });
-  EXPECT_EQ(runtime_.run(sign_digest(digest_request())).error().code, "pin_incorrect");
+  EXPECT_EQ(sign().error().code, "pin_incorrect");
   EXPECT_EQ(dialog_content(),
             "Tờ khai\n\nPhê duyệt này sẽ ghép nối website với ứng dụng ký số.\n\nPhê duyệt này cho phép "
             "website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN.");
 
   // What was approved stays approved although the PIN was wrong.
-  EXPECT_EQ(runtime_.run(sign_digest(digest_request())).error().code, "pin_incorrect");
+  EXPECT_EQ(sign().error().code, "pin_incorrect");
   EXPECT_EQ(dialog_content(), "Tờ khai");
 
   const ConfirmationRequest dialog = setup_.user->dialogs().back();
@@ -104,7 +91,7 @@ TEST_F(DigestSigning, keeps_the_pin_only_while_the_tokens_stay) {
   PinCache& cache = setup_.service->tokens.pin_cache;
   cache.next_sequence = std::numeric_limits<std::uint64_t>::max() - 1;
   for (const std::uint64_t sequence : {std::numeric_limits<std::uint64_t>::max(), std::uint64_t{1}}) {
-    ASSERT_TRUE(runtime_.run(sign_digest(digest_request())));
+    ASSERT_TRUE(sign());
     const CachedPin& kept = cache.entries.at(setup_.token.token_id);
     EXPECT_EQ(kept.pin.view(), SigningSetup::PIN);
     EXPECT_EQ(kept.certificate_fingerprint, setup_.token.certificate_fingerprint);
@@ -112,12 +99,12 @@ TEST_F(DigestSigning, keeps_the_pin_only_while_the_tokens_stay) {
   }
 
   setup_.backend->when_signing = [this] { invalidate_token_registry(setup_.service->tokens); };
-  ASSERT_TRUE(runtime_.run(sign_digest(digest_request())));
+  ASSERT_TRUE(sign());
   EXPECT_THAT(cache.entries, IsEmpty());
 }
 
 TEST_F(DigestSigning, binds_a_sha1_digest_by_its_sha256) {
-  const auto signed_digest = runtime_.run(sign_legacy_sha1_digest(sha1_request())).value();
+  const auto signed_digest = runtime_.run(sign_legacy_sha1_digest(caller(ORIGIN), Sha1{})).value();
   EXPECT_EQ(signed_digest.algorithm, "RSASSA-PKCS1-v1_5/SHA-1");
   EXPECT_TRUE(make_identity().certificate.verifies(DigestKind::sha1, Sha1{},
                                                    decode_base64(signed_digest.signature_base64).value()));
@@ -131,11 +118,11 @@ TEST_F(DigestSigning, signs_a_batch_in_its_order) {
   Sha1 ones;
   ones.fill(0xFF);
   std::vector<std::string> stages;
-  auto request = batch_request({Sha1{}, ones});
-  request.report_stage = [&](auto stage, auto outcome, auto) {
+  const StageReport report = [&](auto stage, auto outcome, auto) {
     stages.push_back(std::string(stage) + " " + std::string(outcome));
   };
-  const auto batch = runtime_.run(sign_sha1_digest_batch(request)).value();
+  const auto batch =
+      runtime_.run(sign_sha1_digest_batch(caller(INVOICE_PORTAL), {Sha1{}, ones}, report)).value();
 
   ASSERT_THAT(batch.signatures_base64, SizeIs(2));
   EXPECT_TRUE(make_identity().certificate.verifies(DigestKind::sha1, ones,
@@ -149,14 +136,12 @@ TEST_F(DigestSigning, signs_a_batch_in_its_order) {
 }
 
 TEST_F(DigestSigning, serves_batches_of_up_to_256_to_the_invoice_websites) {
-  EXPECT_EQ(code(batch_request({})), "invalid_digest_count");
-  EXPECT_EQ(code(batch_request(std::vector<Sha1>(257))), "invalid_digest_count");
-  EXPECT_EQ(code(batch_request(std::vector<Sha1>(256))), "signed");
+  EXPECT_EQ(code({}), "invalid_digest_count");
+  EXPECT_EQ(code(std::vector<Sha1>(257)), "invalid_digest_count");
+  EXPECT_EQ(code(std::vector<Sha1>(256)), "signed");
   for (const auto& [origin, outcome] : {std::pair{"https://a.d-erazado-net.example", "signed"},
                                         {"https://other.d-erazado-com-vn.example", "origin_not_allowed"}}) {
-    auto request = batch_request({Sha1{}});
-    request.origin = origin;
-    EXPECT_EQ(code(request), outcome) << origin;
+    EXPECT_EQ(code({Sha1{}}, origin), outcome) << origin;
   }
 }
 
@@ -177,12 +162,12 @@ TEST_F(DigestSigning, accepts_a_batch_only_whole_and_from_one_certificate) {
                 "USB token changed certificate during D-Erazado batch signing"},
        }) {
     setup_.backend->tamper = c.tamper;
-    EXPECT_EQ(runtime_.run(sign_sha1_digest_batch(batch_request({Sha1{}, Sha1{1}}))).error().message,
+    EXPECT_EQ(runtime_.run(sign_sha1_digest_batch(caller(INVOICE_PORTAL), {Sha1{}, Sha1{1}})).error().message,
               c.message);
     EXPECT_EQ(row().state, SigningRequestState::failed);
   }
   setup_.backend->tamper = [this](Signatures&) { gone_->fire(); };
-  EXPECT_EQ(code(batch_request({Sha1{}, Sha1{1}})), "request_cancelled");
+  EXPECT_EQ(code({Sha1{}, Sha1{1}}), "request_cancelled");
 }
 
 TEST(ResultJson, is_compact_and_in_order) {

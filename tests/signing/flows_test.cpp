@@ -22,51 +22,38 @@ struct Call {
   std::shared_ptr<CancellationSignal> website_gone = std::make_shared<CancellationSignal>();
   std::string client_request_id = "c1";
   std::uint8_t payload = 7;
+
+  Caller caller() const {
+    return {.service = service,
+            .origin = ORIGIN,
+            .client_request_id = client_request_id,
+            .cancellation = website_gone};
+  }
 };
 
 template <class Signed>
 Result<std::string> request_id_of(const Result<Signed>& result) {
-  if (!result) return std::unexpected(result.error());
+  if (!result) return pass_on(result);
   return result->signing_request_id;
 }
 
 Task<Result<std::string>> run_digest(Call call) {
   Sha256 digest{};
   digest.fill(call.payload);
-  SignDigestRequest request{.service = call.service,
-                            .origin = ORIGIN,
-                            .client_request_id = call.client_request_id,
-                            .digest_base64 = base64(digest),
-                            .cancel = call.website_gone};
-  co_return request_id_of(co_await sign_digest(std::move(request)));
+  co_return request_id_of(co_await sign_digest(call.caller(), base64(digest)));
 }
 
 Task<Result<std::string>> run_pdf(Call call) {
-  PdfSigningRequest request{.pdf = copy_bytes(as_bytes("%PDF-1.7 " + std::string(1, char(call.payload)))),
-                            .service = call.service,
-                            .origin = ORIGIN,
-                            .client_request_id = call.client_request_id,
-                            .file_name = "a.pdf",
-                            .cancellation = call.website_gone};
-  co_return request_id_of(co_await sign_website_pdf(std::move(request)));
+  const Bytes pdf = copy_bytes(as_bytes("%PDF-1.7 " + std::string(1, char(call.payload))));
+  co_return request_id_of(co_await sign_website_pdf(call.caller(), pdf, "a.pdf"));
 }
 
 Task<Result<std::string>> run_sha1(Call call) {
-  LegacySha1Request request{.service = call.service,
-                            .origin = ORIGIN,
-                            .client_request_id = call.client_request_id,
-                            .cancellation = call.website_gone};
-  request.digest.fill(call.payload);
-  co_return request_id_of(co_await sign_legacy_sha1_digest(std::move(request)));
+  co_return request_id_of(co_await sign_legacy_sha1_digest(call.caller(), Sha1{call.payload}));
 }
 
 Task<Result<std::string>> run_batch(Call call) {
-  Sha1BatchRequest request{.service = call.service,
-                           .origin = ORIGIN,
-                           .client_request_id = call.client_request_id,
-                           .digests = std::vector(3, Sha1{call.payload}),
-                           .cancellation = call.website_gone};
-  co_return request_id_of(co_await sign_sha1_digest_batch(std::move(request)));
+  co_return request_id_of(co_await sign_sha1_digest_batch(call.caller(), std::vector(3, Sha1{call.payload})));
 }
 
 struct Flow {

@@ -46,14 +46,9 @@ class PdfSigning : public ::testing::Test {
  protected:
   ~PdfSigning() override { unsetenv("VEZUZ_IZEV_TSA_URL"); }
 
+  Caller caller() { return {.service = setup_.service, .origin = ORIGIN, .client_request_id = "c1"}; }
   PdfSigningRequest request() {
-    return {.pdf = copy_bytes(as_bytes("%PDF-1.7")),
-            .signature_id = "S1",
-            .service = setup_.service,
-            .origin = ORIGIN,
-            .client_request_id = "c1",
-            .file_name = "Tờ khai.pdf",
-            .cancellation = std::make_shared<CancellationSignal>()};
+    return {.pdf = copy_bytes(as_bytes("%PDF-1.7")), .signature_id = "S1", .file_name = "Tờ khai.pdf"};
   }
   SigningRequestRecord row() { return setup_.service->store->list_recent_requests(1).value().at(0); }
 
@@ -62,7 +57,7 @@ class PdfSigning : public ::testing::Test {
 };
 
 TEST_F(PdfSigning, keeps_a_record_without_the_document) {
-  const auto result = runtime_.run(sign_pdf_for_origin(request())).value();
+  const auto result = runtime_.run(sign_pdf_for_origin(caller(), request())).value();
   EXPECT_THAT(std::string(as_text(result.pdf)), StartsWith("%PDF-1.7\n%"));
   EXPECT_EQ(row().description, "Sign PDF Tờ khai.pdf");
   EXPECT_EQ(row().digest_sha256, hex_upper(sha256(as_bytes("%PDF-1.7"))));
@@ -72,32 +67,29 @@ TEST_F(PdfSigning, keeps_a_record_without_the_document) {
                 R"(","pageNumber":1,"fieldName":"S1","certificate":)" +
                 write_json(certificate_identity_json(result.certificate)) +
                 R"(,"algorithm":"RSASSA-PKCS1-v1_5/SHA-256"})");
-  EXPECT_EQ(runtime_.run(sign_website_pdf(request()))->field_name, "c1");
+  EXPECT_EQ(runtime_.run(sign_website_pdf(caller(), request().pdf, "a.pdf"))->field_name, "c1");
 }
 
 TEST_F(PdfSigning, takes_one_document_at_a_time) {
   setup_.user->follow([](auto&) { return std::nullopt; });
-  auto first = runtime_.spawn([](PdfSigningRequest request) -> Task<> {
-    co_await sign_pdf_for_origin(std::move(request));
-  }(request()));
+  auto first = runtime_.spawn([](Caller caller, PdfSigningRequest request) -> Task<> {
+    co_await sign_pdf_for_origin(caller, std::move(request));
+  }(caller(), request()));
   ASSERT_TRUE(setup_.user->wait_for_dialogs(1));
   auto second = request();
   second.pdf.clear();  // not even looked at
-  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(std::move(second))).error(),
+  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(caller(), std::move(second))).error(),
             service_error("token_busy", "another PDF signing request is already in progress"));
   setup_.user->answer(setup_.user->dialogs().front().id, refusal());
   runtime_.run(first.finished().wait());
-  EXPECT_EQ(runtime_.run(sign_pdf_for_origin({.pdf = {}, .service = setup_.service, .origin = ORIGIN}))
-                .error()
-                .code,
-            "invalid_pdf");
+  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(caller(), {})).error().code, "invalid_pdf");
   setup_.user->follow([](auto&) { return approval(SigningSetup::PIN); });
-  EXPECT_TRUE(runtime_.run(sign_pdf_for_origin(request())));
+  EXPECT_TRUE(runtime_.run(sign_pdf_for_origin(caller(), request())));
 }
 
 TEST_F(PdfSigning, asks_nobody_about_a_document_that_cannot_be_signed) {
   setup_.backend->preparation_failure = service_error("token_not_found", "PDF is encrypted");
-  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(request())).error(),
+  EXPECT_EQ(runtime_.run(sign_pdf_for_origin(caller(), request())).error(),
             service_error("invalid_pdf", "PDF is encrypted"));
   EXPECT_THAT(setup_.user->dialogs(), IsEmpty());
   EXPECT_THAT(setup_.service->store->list_recent_requests(1).value(), IsEmpty());
@@ -124,7 +116,7 @@ TEST_F(PdfSigning, adds_a_timestamp_where_it_is_wanted_and_configured) {
     });
     auto asked = request();
     asked.timestamp_mode = c.mode;
-    const auto result = runtime_.run(sign_pdf_for_origin(std::move(asked))).value();
+    const auto result = runtime_.run(sign_pdf_for_origin(caller(), std::move(asked))).value();
     EXPECT_EQ(result.algorithm.ends_with("+RFC3161"), c.timestamp) << int(c.mode) << c.server;
     EXPECT_EQ(setup_.user->dialogs().back().kind == ConfirmationKind::pdf_signing,
               c.mode == TimestampMode::operator_choice);

@@ -26,13 +26,8 @@ class SharedToken : public ::testing::Test {
     setup_.service->remote_tokens->entries["remote:1"] = entry_;
   }
 
-  SignDigestRequest digest_request() {
-    return {.service = setup_.service,
-            .origin = ORIGIN,
-            .client_request_id = "c1",
-            .digest_base64 = base64(Sha256{}),
-            .description = "Tờ khai",
-            .cancel = gone_};
+  Caller caller(std::string id = "c1", std::optional<std::string> description = "Tờ khai") {
+    return {.service = setup_.service, .origin = ORIGIN, .client_request_id = id, .description = description};
   }
 
   std::vector<SigningRequestRecord> rows() { return setup_.service->store->list_recent_requests(9).value(); }
@@ -40,20 +35,14 @@ class SharedToken : public ::testing::Test {
   SigningSetup setup_;
   std::shared_ptr<SoftwareHolder> holder_;
   RemoteTokenEntry entry_;
-  std::shared_ptr<CancellationSignal> gone_ = std::make_shared<CancellationSignal>();
   Runtime runtime_;
 };
 
 TEST_F(SharedToken, signs_where_it_is_plugged_in) {
-  const auto digest = runtime_.run(sign_digest(digest_request())).value();
-  PdfSigningRequest document{.pdf = copy_bytes(as_bytes("%PDF-")),
-                             .signature_id = "S1",
-                             .service = setup_.service,
-                             .origin = ORIGIN,
-                             .client_request_id = "c2",
-                             .file_name = "a.pdf",
-                             .cancellation = gone_};
-  const auto pdf = runtime_.run(sign_pdf_for_origin(std::move(document))).value();
+  const auto digest = runtime_.run(sign_digest(caller(), base64(Sha256{}))).value();
+  PdfSigningRequest document{
+      .pdf = copy_bytes(as_bytes("%PDF-")), .signature_id = "S1", .file_name = "a.pdf"};
+  const auto pdf = runtime_.run(sign_pdf_for_origin(caller("c2", {}), std::move(document))).value();
   EXPECT_EQ(pdf.field_name, "S1");
   EXPECT_THAT(holder_->asked, ::testing::ElementsAre(ORIGIN + (" " + digest.signing_request_id) + " Tờ khai",
                                                      ORIGIN + (" " + pdf.signing_request_id) + " -"));
@@ -65,11 +54,8 @@ TEST_F(SharedToken, signs_where_it_is_plugged_in) {
 }
 
 TEST_F(SharedToken, signs_no_sha1) {
-  LegacySha1Request single{.service = setup_.service, .origin = ORIGIN, .cancellation = gone_};
-  EXPECT_EQ(runtime_.run(sign_legacy_sha1_digest(std::move(single))).error().code, "sha1_remote_unsupported");
-  Sha1BatchRequest batch{
-      .service = setup_.service, .origin = ORIGIN, .digests = {Sha1{}}, .cancellation = gone_};
-  EXPECT_EQ(runtime_.run(sign_sha1_digest_batch(std::move(batch))).error().code, "sha1_remote_unsupported");
+  EXPECT_EQ(runtime_.run(sign_legacy_sha1_digest(caller(), Sha1{})).error().code, "sha1_remote_unsupported");
+  EXPECT_EQ(runtime_.run(sign_sha1_digest_batch(caller(), {Sha1{}})).error().code, "sha1_remote_unsupported");
   EXPECT_THAT(rows(), IsEmpty());
 }
 
@@ -108,7 +94,7 @@ TEST_F(SharedToken, signs_only_within_its_grant) {
   // The holder goes after the token was chosen: the request is closed with the reason.
   registry.entries["remote:1"] = entry_;
   registry.entries["remote:1"].session = nullptr;
-  EXPECT_EQ(runtime_.run(sign_digest(digest_request())).error().code, "remote_disconnected");
+  EXPECT_EQ(runtime_.run(sign_digest(caller(), base64(Sha256{}))).error().code, "remote_disconnected");
   EXPECT_EQ(rows().front().error_code, "remote_disconnected");
 }
 

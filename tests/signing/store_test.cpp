@@ -30,7 +30,7 @@ NewSigningRequest request(std::string id, std::string client_request_id = "c1", 
           .digest_sha256 = "AB"};
 }
 
-std::string found_id(const StoreResult<std::optional<SigningRequestRecord>>& found) {
+std::string found_id(const Result<std::optional<SigningRequestRecord>>& found) {
   return found && *found ? (*found)->id : "none";
 }
 
@@ -74,17 +74,16 @@ TEST(StoreFile, of_a_newer_program_is_refused_untouched) {
 
   const auto store = SignerStore::open(file.path());
   ASSERT_FALSE(store);
-  EXPECT_EQ(store.error().kind, StoreError::Kind::schema_too_new);
-  EXPECT_EQ(store.error().text, "database schema version 3 is newer than supported version 2");
+  EXPECT_EQ(store.error().code, "schema_too_new");
+  EXPECT_EQ(store.error().message, "database schema version 3 is newer than supported version 2");
   EXPECT_EQ(file.bytes(), before);
 }
 
 TEST(StoreFile, that_cannot_be_made_says_why) {
   const StateFile file;
   file.run("CREATE TABLE t (x)");
-  EXPECT_EQ(SignerStore::open(file.path() / "below-a-file" / "s").error().kind,
-            StoreError::Kind::state_directory);
-  EXPECT_THAT(SignerStore::open(file.path().parent_path()).error().text,
+  EXPECT_EQ(SignerStore::open(file.path() / "below-a-file" / "s").error().code, "state_directory");
+  EXPECT_THAT(SignerStore::open(file.path().parent_path()).error().message,
               HasSubstr(file.path().parent_path()));
 }
 
@@ -223,7 +222,8 @@ TEST(Store, does_all_of_an_operation_or_nothing) {
   ASSERT_TRUE(store->insert_signing_request(request("r")));
   file.run("CREATE TRIGGER full BEFORE INSERT ON audit_log BEGIN SELECT RAISE(ABORT, 'log is full'); END");
 
-  EXPECT_EQ(store->insert_signing_request(request("s")).error().text, "SQLite error: log is full");
+  EXPECT_EQ(store->insert_signing_request(request("s")).error().message,
+            "local signer state error: SQLite error: log is full");
   EXPECT_FALSE(store->update_request_state("r", SigningRequestState::succeeded));
   EXPECT_FALSE(store->fail_unfinished_request("r", "gone"));
   EXPECT_FALSE(store->record_website_pairing(ORIGIN));
@@ -245,8 +245,8 @@ TEST(Store, reads_no_value_as_what_it_is_not) {
     file.run("DELETE FROM signing_requests");
     ASSERT_TRUE(store->insert_signing_request(request("r")));
     file.run(std::string("UPDATE signing_requests SET ") + damage);
-    EXPECT_EQ(store->list_recent_requests(1).error().text, complaint);
-    EXPECT_EQ(store->find_request_by_client_id(ORIGIN, "c1").error().text, complaint);
+    EXPECT_EQ(store_error_text(store->list_recent_requests(1).error()), complaint);
+    EXPECT_EQ(store_error_text(store->find_request_by_client_id(ORIGIN, "c1").error()), complaint);
   }
 }
 

@@ -59,12 +59,10 @@ Result<EndpointHandle> start_failing(const asio::any_io_executor&, const Endpoin
 }
 
 EndpointTable table_with(TakenPort taken_port) {
-  return {
-      .starts =
-          {{WORKING, always, start_working, TakenPort::passed_over, "", {}},
-           {TAKEN, always, start_taken, taken_port, "could not own the port: ", {WORKING}},
-           {FAILING, only_with_ecus, start_failing, TakenPort::passed_over, "could not start: ", {WORKING}}},
-      .stops = {FAILING, TAKEN, WORKING}};
+  return {.starts = {{WORKING, always, start_working, TakenPort::passed_over, ""},
+                     {TAKEN, always, start_taken, taken_port, "could not own the port: "},
+                     {FAILING, only_with_ecus, start_failing, TakenPort::passed_over, "could not start: "}},
+          .stops = {FAILING, TAKEN, WORKING}};
 }
 
 bool is_served(std::uint16_t port) {

@@ -15,7 +15,7 @@ std::vector<Bytes> as_byte_lists(const std::vector<Digest>& digests) {
 }
 
 Result<TokenSignature> only_one(Result<std::vector<TokenSignature>> signatures) {
-  if (!signatures) return std::unexpected(signatures.error());
+  if (!signatures) return pass_on(signatures);
   return std::move(signatures->front());
 }
 
@@ -88,7 +88,7 @@ Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign_sha1_digests(std
 
 Task<Result<>> SoftwareBackend::verify_pin(std::string token_id, SecretText pin) {
   const auto token = open(token_id, pin);
-  if (!token) co_return std::unexpected(token.error());
+  if (!token) co_return pass_on(token);
   co_return Result<>{};
 }
 
@@ -100,7 +100,7 @@ Task<Result<>> SoftwareBackend::prepare_pdf(std::string, std::string, Bytes) {
 Task<Result<SignedPdf>> SoftwareBackend::sign_pdf(PdfSignJob job) {
   const Sha256 digest = sha256(job.pdf);
   auto signature = co_await sign_sha256_digest(job.token_id, digest, std::move(job.pin));
-  if (!signature) co_return std::unexpected(signature.error());
+  if (!signature) co_return pass_on(signature);
 
   const std::string comment = "\n%" + base64(signature->signature);
   job.pdf.insert(job.pdf.end(), comment.begin(), comment.end());
@@ -129,7 +129,7 @@ Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string toke
     if (when_signing) when_signing();
     if (signing_failure) return std::unexpected(*signing_failure);
     const auto token = open(token_id, pin);
-    if (!token) return std::unexpected(token.error());
+    if (!token) return pass_on(token);
     std::vector<TokenSignature> signatures;
     signatures.reserve(digests.size());
     for (const Bytes& digest : digests) signatures.push_back(make_signature(token->identity, kind, digest));

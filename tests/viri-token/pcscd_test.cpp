@@ -22,6 +22,10 @@ using testing::VirtualReader;
 using Clock = std::chrono::steady_clock;
 using Kind = ViriTokenError::Kind;
 
+auto read_certificates(const std::optional<std::string>& reader = {}) {
+  return read_token_certificates(*pcsc_ports(reader));
+}
+
 struct Pcscd : ::testing::Test {
   void SetUp() override {
     if (!PrivatePcscd::is_possible())
@@ -62,16 +66,17 @@ bool no_service(const PcscStatus& status) {
 }
 
 TEST_F(Pcscd, signs_with_two_tokens_at_once) {
-  EXPECT_TRUE(open_card_session().value().empty());
+  EXPECT_TRUE(read_certificates().value().empty());
   VirtualReader first(card), second(other_card, VirtualReader::SECOND_PORT);
   first.insert();
   second.insert();
   ReaderWatcher watcher;
   ASSERT_TRUE(wait_for(watcher, cards(2)));
 
-  EXPECT_EQ(open_card_session().value().size(), 2);
-  EXPECT_EQ(open_card_session("Virtual PCD 00 01").value().front().der(), colleague.certificate.der());
-  EXPECT_EQ(open_card_session("Virtual PCD").error().display_text(), "requested PC/SC reader was not found");
+  EXPECT_EQ(read_certificates().value().size(), 2);
+  EXPECT_EQ(read_certificates("Virtual PCD 00 01").value().front().certificate.der(),
+            colleague.certificate.der());
+  EXPECT_EQ(read_certificates("Virtual PCD").error().display_text(), "requested PC/SC reader was not found");
 
   const auto mine = sign(person, "12345678");
   ASSERT_TRUE(mine) << mine.error().display_text();
@@ -91,7 +96,7 @@ TEST_F(Pcscd, lets_several_programs_take_turns) {
   for (auto& program : programs)
     program = std::async(std::launch::async, [this] {
       for (int round = 0; round < 10; ++round) {
-        const auto found = open_card_session();
+        const auto found = read_certificates();
         if (!found || found->size() != 1) return "list: " + (found ? "empty" : found.error().display_text());
         const auto signatures = sign(person, "12345678");
         if (!signatures) return "sign: " + signatures.error().display_text();
@@ -151,7 +156,7 @@ TEST_F(Pcscd, is_missed_when_it_goes_and_found_when_it_is_back) {
     const auto noticed = wait_for(watcher, no_service);
     ASSERT_TRUE(noticed);
     EXPECT_LT(*noticed, 600ms);
-    EXPECT_EQ(open_card_session().error().display_text(),
+    EXPECT_EQ(read_certificates().error().display_text(),
               "SCardEstablishContext failed (PC/SC=0x8010001D): Service not available.");
 
     const auto processor_time = std::clock();

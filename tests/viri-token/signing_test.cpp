@@ -114,9 +114,6 @@ TEST_F(Token, is_found_by_any_name_of_its_certificate) {
   for (const std::string& id :
        {person.certificate.sha256_fingerprint(), thumbprint, std::string(" 0x00 c4:01-00 ")})
     EXPECT_TRUE(verify_pin_on_token(*ports, {id}, pin)) << id;
-  const auto refuse_all = [](const CardCertificate&) { return false; };
-  EXPECT_EQ(verify_pin_on_token(*ports, {choice.certificate_id, refuse_all}, pin).error().kind,
-            Kind::not_found);
   for (const char* id : {"", " : ", "0x", "C4 01 0G"})
     EXPECT_EQ(verify_pin_on_token(*ports, {id}, pin).error().kind, Kind::invalid_argument) << id;
 }

@@ -44,7 +44,7 @@ bool can_be_listed(const TokenCertificateEntry& entry) {
 // By this machine's permissions or by the holder's grant; a wildcard does not count.
 Result<bool> is_granted_to_programs(SigningService& service, const std::string& token_id) {
   const auto missing = missing_permissions(*service.store, std::string(NATIVE_APPLICATIONS_ORIGIN), token_id);
-  if (!missing) return std::unexpected(missing.error());
+  if (!missing) return pass_on(missing);
   if (!missing->pair_website && !missing->allow_token) return true;
   if (!service.remote_tokens) return false;
 
@@ -68,7 +68,7 @@ Result<std::vector<TokenCertificateEntry>> build_token_catalog(SigningService& s
       return failure("invalid_token_metadata",
                      "token catalog contains invalid or oversized PKCS#11 metadata");
     const auto granted = token.remote ? is_granted_to_programs(service, token.token_id) : true;
-    if (!granted) return std::unexpected(granted.error());
+    if (!granted) return pass_on(granted);
     if (!*granted || token.quota_remaining.value_or(1) <= 0) continue;
 
     certificates_size += token.certificate_der.size();
@@ -84,7 +84,7 @@ Result<std::vector<TokenCertificateEntry>> build_token_catalog(SigningService& s
 Task<Result<std::optional<TokenCertificateEntry>>> find_token_again(SigningService& service,
                                                                     const TokenCertificateEntry& token) {
   auto tokens = co_await refresh_token_list(service);
-  if (!tokens) co_return std::unexpected(std::move(tokens.error()));
+  if (!tokens) co_return pass_on(tokens);
   for (TokenCertificateEntry& entry : *tokens)
     if (entry.status == "ready" && entry.token_id == token.token_id && entry.remote == token.remote &&
         equal_ignoring_ascii_case(entry.certificate_fingerprint, token.certificate_fingerprint))

@@ -69,7 +69,7 @@ Result<ListenerRules> pkcs11_bridge_rules(const asio::any_io_executor& executor,
                                           const std::filesystem::path& state_path,
                                           std::shared_ptr<SigningService> service, BridgeLimits limits) {
   auto key = prepare_agent_key(state_path);
-  if (!key) return std::unexpected(std::move(key.error()));
+  if (!key) return pass_on(key);
   const auto state = std::make_shared<BridgeState>(std::move(service), std::move(*key), limits);
   spawn(runtime_of(executor), sweep_leases(state, limits.lease_sweep_interval));
 

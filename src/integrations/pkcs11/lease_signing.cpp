@@ -51,7 +51,7 @@ BridgeSigningContext signing_context(const AgentSignRequest& request, const Toke
 // The lease's token as it is now, when it may still sign.
 Task<Result<TokenCertificateEntry>> authorised_token(SigningService& service, const BridgeLease& lease) {
   auto found = co_await find_token_again(service, lease.token);
-  if (!found) co_return std::unexpected(std::move(found.error()));
+  if (!found) co_return pass_on(found);
   if (!*found) co_return failure("token_not_present", "PKCS#11 token changed or was removed after C_Login");
 
   TokenCertificateEntry& token = **found;
@@ -95,17 +95,17 @@ SigningOutcome outcome_of(const Result<TokenSignature>& signature) {
 
 Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignRequest& request) {
   const auto digest = read_digest(request.digest_base64url);
-  if (!digest) co_return std::unexpected(digest.error());
+  if (!digest) co_return pass_on(digest);
 
   auto lease = call.leases.borrow(request.lease_id, request.caller);
-  if (!lease) co_return std::unexpected(lease.error());
+  if (!lease) co_return pass_on(lease);
 
   const auto token = co_await authorised_token(call.service, *lease);
-  if (!token) co_return std::unexpected(token.error());
+  if (!token) co_return pass_on(token);
 
   BridgeSigningContext context = signing_context(request, lease->token, *digest);
   const auto request_id = co_await approved_request(call, *lease, std::move(context));
-  if (!request_id) co_return std::unexpected(request_id.error());
+  if (!request_id) co_return pass_on(request_id);
 
   const SignatureUnderWay under_way(call.service, *request_id, *token);
   auto answered = co_await ask_token(call.service, *token, *request_id, *digest, std::move(lease->pin));

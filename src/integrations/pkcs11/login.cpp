@@ -56,7 +56,7 @@ Task<Result<SecretText>> ask_for_pin(BridgeCall call, const BridgeLease& lease) 
       .pin_required = true,
       .kind = ConfirmationKind::windows_app_pin};
   auto reply = co_await await_local_confirmation(std::move(question), call.service, call.caller_gone);
-  if (!reply) co_return std::unexpected(std::move(reply.error()));
+  if (!reply) co_return pass_on(reply);
   auto pin = take_confirmation_pin(std::move(*reply));
   if (!pin) co_return failure("user_rejected", "người dùng đã hủy nhập PIN trong Velka Sign");
   co_return std::move(*pin);
@@ -68,7 +68,7 @@ Task<Result<>> login_token_with_pin(SigningService& service, const TokenCertific
     co_return failure("protected_authentication_path",
                       "this PKCS#11 token does not accept a USB PIN through C_Login");
   auto present = co_await find_token_again(service, token);
-  if (!present) co_return std::unexpected(std::move(present.error()));
+  if (!present) co_return pass_on(present);
   if (!*present)
     co_return failure("token_not_present", "PKCS#11 token changed or was removed during C_Login");
 
@@ -90,7 +90,7 @@ Task<Result<>> establish_user(BridgeCall call, const LoginRequest& request, Brid
     pin = co_await ask_for_pin(call, lease);
   else
     pin = decrypt_bridge_pin(call.key, request);
-  if (!pin) co_return std::unexpected(std::move(pin.error()));
+  if (!pin) co_return pass_on(pin);
 
   auto accepted = co_await login_token_with_pin(call.service, lease.token, pin->copy());
   if (!accepted) co_return accepted;

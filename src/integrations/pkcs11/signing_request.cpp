@@ -31,7 +31,7 @@ Result<RequestDropGuard> store_bridge_request(SigningService& service, const Bri
        .description =
            fmt::format("{}Token: {}. Cơ chế: {}. {}", path_line, context.token_text, context.mechanism, note),
        .state = state});
-  if (!stored) return std::unexpected(store_error_to_service_error(std::move(stored.error())));
+  if (!stored) return pass_on(stored);
   return start_request_telemetry(service.store, {.request_id = stored->id,
                                                  .operation = TELEMETRY_NAME,
                                                  .token_type = bridge_token_type(context.token_id),
@@ -68,8 +68,7 @@ void report_outcome(const BridgeRequest& request, const SigningOutcome& outcome)
        .duration = std::chrono::duration_cast<Milliseconds>(steady_time() - request.started)});
 }
 
-StoreResult<> record_outcome(SignerStore& store, const std::string& request_id,
-                             const SigningOutcome& outcome) {
+Result<> record_outcome(SignerStore& store, const std::string& request_id, const SigningOutcome& outcome) {
   if (!outcome)
     return store.update_request_state(request_id, SigningRequestState::failed, std::nullopt, outcome.error());
   return store.update_request_state(
@@ -84,7 +83,7 @@ Task<Result<std::string>> confirm_bridge_signing(SigningService& service, Bridge
   if (caller_gone.fired()) co_return std::unexpected(website_disconnected_error());
   auto guard =
       store_bridge_request(service, context, SigningRequestState::pending_confirmation, CONFIRMED_NOTE);
-  if (!guard) co_return std::unexpected(std::move(guard.error()));
+  if (!guard) co_return pass_on(guard);
 
   ConfirmationRequest question = signing_question(guard->request_id(), std::move(context));
   auto answer = co_await await_local_confirmation(std::move(question), service, caller_gone);
@@ -93,7 +92,7 @@ Task<Result<std::string>> confirm_bridge_signing(SigningService& service, Bridge
 
   auto moved = service.store->update_request_state(
       guard->request_id(), answer->approved ? SigningRequestState::signing : SigningRequestState::rejected);
-  if (!moved) co_return std::unexpected(store_error_to_service_error(std::move(moved.error())));
+  if (!moved) co_return pass_on(moved);
   if (!answer->approved) {
     report_request_rejected(*guard);
     co_return failure("signing_rejected", "người dùng đã từ chối yêu cầu ký PKCS#11");
@@ -105,7 +104,7 @@ Task<Result<std::string>> confirm_bridge_signing(SigningService& service, Bridge
 Result<std::string> record_trusted_bridge_signing(SigningService& service,
                                                   const BridgeSigningContext& context) {
   auto guard = store_bridge_request(service, context, SigningRequestState::signing, TRUSTED_NOTE);
-  if (!guard) return std::unexpected(std::move(guard.error()));
+  if (!guard) return pass_on(guard);
   guard->disarm();
   return guard->request_id();
 }
@@ -125,7 +124,7 @@ SignatureUnderWay::~SignatureUnderWay() {
 Result<bool> finish_bridge_signing_request(SigningService& service, const std::string& request_id,
                                            const SigningOutcome& outcome) {
   auto found = service.store->find_request(request_id);
-  if (!found) return std::unexpected(store_error_to_service_error(std::move(found.error())));
+  if (!found) return pass_on(found);
   if (!*found) return failure("request_not_found", "PKCS#11 signing request was not found");
   const SigningRequestRecord& request = **found;
   if (!request.origin.starts_with(PKCS11_ORIGIN_PREFIX))
@@ -135,7 +134,7 @@ Result<bool> finish_bridge_signing_request(SigningService& service, const std::s
     return failure("invalid_request_state", "PKCS#11 signing request is not awaiting completion");
 
   auto recorded = record_outcome(*service.store, request_id, outcome);
-  if (!recorded) return std::unexpected(store_error_to_service_error(std::move(recorded.error())));
+  if (!recorded) return pass_on(recorded);
   if (const auto under_way = take_bridge_request(service, request_id)) report_outcome(*under_way, outcome);
   return true;
 }
