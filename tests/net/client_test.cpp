@@ -4,7 +4,7 @@
 
 #include "net/server.hpp"
 #include "raw_client.hpp"
-#include "tls_files.hpp"
+#include "tests/support/tls_files.hpp"
 
 namespace vezuz_izev {
 namespace {

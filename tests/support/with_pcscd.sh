@@ -19,6 +19,7 @@ elif [ -z "${WITH_PCSCD_INSIDE:-}" ]; then
   exec unshare "${mapped[@]}" --net --mount --pid --fork --kill-child --mount-proc -- "$0" "$@"
 else
   unset WITH_PCSCD_INSIDE
+  export IN_PRIVATE_NETWORK=1
   ip link set lo up
   mkdir -p /run/pcscd
   mount -t tmpfs pcscd /run/pcscd

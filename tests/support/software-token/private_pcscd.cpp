@@ -1,23 +1,18 @@
 #include "tests/support/software-token/private_pcscd.hpp"
 
-#include <fcntl.h>
-#include <net/if.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 #include <stdexcept>
 #include <thread>
 #include <utility>
 
+#include "tests/support/private_network.hpp"
 #include "viri-token/pcsc.hpp"
 
 namespace vezuz_izev::testing {
@@ -25,36 +20,11 @@ namespace {
 
 constexpr const char* SOCKET_FOLDER = "/run/pcscd";
 
-bool map_this_user_to_root(uid_t user, gid_t group) {
-  std::ofstream("/proc/self/setgroups") << "deny";
-  std::ofstream users("/proc/self/uid_map");
-  std::ofstream groups("/proc/self/gid_map");
-  users << "0 " << user << " 1" << std::flush;
-  groups << "0 " << group << " 1" << std::flush;
-  return users.good() && groups.good();
-}
-
-bool bring_up_loopback() {
-  const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  ifreq request{};
-  request.ifr_name[0] = 'l';
-  request.ifr_name[1] = 'o';
-  request.ifr_flags = IFF_UP;
-  const bool is_up = ::ioctl(socket, SIOCSIFFLAGS, &request) == 0;
-  ::close(socket);
-  return is_up;
-}
-
 bool enter_private_place() {
-  const uid_t user = ::getuid();
-  const gid_t group = ::getgid();
-  const int new_user = user == 0 ? 0 : CLONE_NEWUSER;
-  if (::unshare(CLONE_NEWNS | CLONE_NEWNET | new_user) != 0) return false;
-  if (user != 0 && !map_this_user_to_root(user, group)) return false;
-  if (::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return false;
+  if (!enter_private_network()) return false;
   std::error_code exists;
   std::filesystem::create_directory(SOCKET_FOLDER, exists);
-  return ::mount("pcscd", SOCKET_FOLDER, "tmpfs", 0, nullptr) == 0 && bring_up_loopback();
+  return ::mount("pcscd", SOCKET_FOLDER, "tmpfs", 0, nullptr) == 0;
 }
 
 }  // namespace
