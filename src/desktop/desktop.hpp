@@ -5,6 +5,8 @@
 // The window, its dialogs and the tray: where people see what they sign.
 namespace vezuz_izev {
 
+struct RemoteSharingState;
+
 struct RgbaImage {
   int width = 0;
   int height = 0;
@@ -21,6 +23,7 @@ void signer_instance_activation(std::shared_ptr<UiCommandQueue> commands);
 struct UiStartInputs {
   std::shared_ptr<UiCommandQueue> commands;
   std::shared_ptr<SigningService> service;
+  std::shared_ptr<RemoteSharingState> remote_sharing;
   RgbaImage icon;
   bool viri_driver_enabled = true;  // for the threads that watch the tokens
 };

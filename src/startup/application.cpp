@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "desktop/desktop.hpp"
+#include "remote/remote.hpp"
 #include "startup/endpoints.hpp"
 #include "startup/local_trust.hpp"
 
@@ -83,6 +84,7 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
   const auto commands = std::make_shared<UiCommandQueue>();
   listen_for_further_starts(commands);
   const auto service = build_service(*store, std::move(tokens), commands);
+  const auto remote_sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
 
   Runtime runtime;
   Endpoints endpoints;
@@ -90,6 +92,7 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
 
   const auto window = run_native_ui({.commands = commands,
                                      .service = service,
+                                     .remote_sharing = remote_sharing,
                                      .icon = std::move(*icon),
                                      .viri_driver_enabled = config.viri_driver_enabled});
   runtime.run(endpoints.stop());

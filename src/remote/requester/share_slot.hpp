@@ -1,0 +1,48 @@
+#pragma once
+
+#include "remote/share_board.hpp"
+#include "remote/wire/unix_time.hpp"
+
+// What outlasts the shares that this machine asks for.
+namespace vezuz_izev::remote {
+
+// A share is known by the signal that stops it.
+using ShareStopSignal = std::shared_ptr<CancellationSignal>;
+
+// A machine asks for one share at a time. All that a share tells the window goes through here, so that one
+// that was replaced says nothing more, however late it ends.
+class RequesterShareSlot {
+ public:
+  explicit RequesterShareSlot(ShareBoard& board) : board_(board) {}
+
+  // Shares can begin only in between. Closing stops the current one without a word.
+  void open(asio::any_io_executor runtime);
+  void close();
+
+  // Stops the current share and runs the one that `begin` makes in its place. False while closed.
+  bool replace(const std::function<Task<>(ShareStopSignal)>& begin);
+
+  void report(const ShareStopSignal& share, RemoteShareEvent event);
+  void finish(const ShareStopSignal& share, RemoteShareEvent last_event);
+
+ private:
+  ShareBoard& board_;
+  std::mutex mutex_;
+  std::optional<asio::any_io_executor> runtime_;
+  ShareStopSignal current_;
+};
+
+// The links that this machine made lately, so that it does not pair with itself.
+class IssuedShareRegistry {
+ public:
+  void add(std::string request_hash, UnixSeconds invite_expires_at, UnixSeconds now);
+  bool link_issued_here(const std::string& request_hash, UnixSeconds now);
+
+ private:
+  void forget_expired(UnixSeconds now);
+
+  std::mutex mutex_;
+  std::map<std::string, UnixSeconds> expiries_;  // by the request's hash, which covers its identifier
+};
+
+}  // namespace vezuz_izev::remote

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "net/connection.hpp"
+#include "remote/requester/share_slot.hpp"
+#include "remote/share_board.hpp"
+#include "signing/service.hpp"
+
+namespace vezuz_izev {
+
+struct ShareLimits {
+  Milliseconds step = std::chrono::seconds(10);   // of connecting, and of a handshake
+  Milliseconds proof = std::chrono::seconds(30);  // the requester's first answer
+  Milliseconds heartbeat = std::chrono::seconds(15);
+  Milliseconds silence = std::chrono::seconds(45);
+  Milliseconds silence_while_signing = std::chrono::seconds(180);
+  Milliseconds last_words = std::chrono::seconds(2);
+  Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
+  Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt
+  Milliseconds longest_retry = std::chrono::seconds(30);
+};
+
+// The first IPv4 address of this machine that lies in a private range.
+std::optional<std::string> first_private_address();
+
+// How the two machines find each other.
+struct ShareNetwork {
+  std::function<std::optional<std::string>()> own_address = first_private_address;
+  std::function<Task<Result<TcpConnection>>(std::string host, std::uint16_t port, Milliseconds limit)> dial =
+      TcpConnection::open;
+};
+
+// One for the process, shared by the window, the pairing endpoint and the sessions. Its clock is the
+// service's.
+struct RemoteSharingState {
+  explicit RemoteSharingState(std::shared_ptr<SigningService> signing_service,
+                              std::function<void()> wake_window = nullptr)
+      : service(std::move(signing_service)), board(std::move(wake_window)) {}
+
+  const std::shared_ptr<SigningService> service;
+  ShareBoard board;
+  remote::RequesterShareSlot active_share{board};
+  remote::IssuedShareRegistry issued_requests;
+  ShareLimits limits;
+  ShareNetwork network;
+};
+
+}  // namespace vezuz_izev
