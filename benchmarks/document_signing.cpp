@@ -68,10 +68,10 @@ void signature_beside(benchmark::State& state, int pages, std::size_t image_size
 #define SIGNATURE(name, ...) \
   BENCHMARK_CAPTURE(signature_beside, name, __VA_ARGS__)->UseManualTime()->Unit(benchmark::kMillisecond)
 
-SIGNATURE(sha256sum_of_25_MiB, 1, 25 << 20, "sha256sum a.pdf");
+SIGNATURE(sha256_of_25_MiB, 1, 25 << 20, "openssl dgst -sha256 a.pdf");
 SIGNATURE(copy_of_25_MiB, 1, 25 << 20, "cp a.pdf b.pdf");
-SIGNATURE(both_of_100_MiB, 1, 100 << 20, "sha256sum a.pdf && cp a.pdf b.pdf");
-SIGNATURE(both_of_100000_pages, 100'000, 0, "sha256sum a.pdf && cp a.pdf b.pdf");
+SIGNATURE(both_of_100_MiB, 1, 100 << 20, "openssl dgst -sha256 a.pdf && cp a.pdf b.pdf");
+SIGNATURE(both_of_100000_pages, 100'000, 0, "openssl dgst -sha256 a.pdf && cp a.pdf b.pdf");
 
 }  // namespace
 }  // namespace vezuz_izev

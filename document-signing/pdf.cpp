@@ -97,7 +97,9 @@ Result<PreparedPdf> prepare_pdf_signature(Bytes pdf, const PdfSignatureOptions& 
   const std::uint32_t signature = update.new_number();
   const std::size_t start = update.write(signature, dictionary.text);
   field->write(update, *document, signature, options);
-  std::string appended = update.finish();
+  auto finished = update.finish();
+  if (!finished) return pass_on(finished);
+  std::string& appended = *finished;
 
   const std::size_t contents = start + dictionary.contents;
   const std::size_t contents_length = 2 * options.contents_reserve + 2;

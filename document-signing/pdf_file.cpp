@@ -8,19 +8,23 @@
 namespace vezuz_izev {
 namespace {
 
-// Readers look for the header and for the end within this distance of the file's ends.
+// Readers look for the header, and expect the end, within this distance of the file's ends.
 constexpr std::size_t EDGE = 1024;
 
 // The largest object number that the format's readers promise to accept.
 constexpr std::int64_t MAX_OBJECT_NUMBER = 8'388'607;
 
+// Beside the bytes, so that one tiny page cannot be listed millions of times.
+constexpr std::size_t PRICE_OF_A_LOOK = 16;
+
 constexpr int MAX_REFERENCE_CHAIN = 16;
 
 std::optional<std::uint64_t> last_startxref(std::string_view text) {
-  const std::size_t edge = text.size() > EDGE ? text.size() - EDGE : 0;
-  const std::size_t found = text.substr(edge).rfind("startxref");
+  const std::size_t found = text.rfind("startxref");
   if (found == text.npos) return std::nullopt;
-  std::string_view rest = text.substr(edge + found);
+  std::string_view rest = text.substr(found);
+  // Padding and mail footers are passed over; objects there are a later version that was cut off.
+  if (rest.size() > EDGE && rest.contains(" obj")) return std::nullopt;
   take_pdf_token(rest);
   return pdf_integer(take_pdf_token(rest));
 }
@@ -40,26 +44,43 @@ std::string_view first_of_array(std::string_view value) {
 }  // namespace
 
 Result<PdfFile> PdfFile::open(std::string_view text) {
-  PdfFile file(text);
   const std::size_t header = text.substr(0, EDGE).find("%PDF-");
   if (header == text.npos) return failure("invalid_pdf", "selected file is not a PDF document");
-  file.header_ = header;
 
   const auto newest_section = last_startxref(text);
   if (!newest_section) return failure("invalid_pdf", "PDF is damaged or incomplete: its end is missing");
-  file.newest_section_ = *newest_section;
-  if (!file.read_sections())
-    return failure("invalid_pdf", "PDF is damaged: its cross-reference table is unreadable");
+  PdfFile file(text, header, *newest_section);
+  bool is_readable = file.read_sections();
+  // Offsets should count from the header, but some producers count what they put before it.
+  if (header > 0 && (!is_readable || file.dictionary(file.trailer_["/Root"]).empty())) {
+    file = PdfFile(text, 0, *newest_section);
+    is_readable = file.read_sections();
+  }
+  if (!is_readable) return failure("invalid_pdf", "PDF is damaged: its cross-reference table is unreadable");
 
   if (!file.dictionary(file.trailer_["/Encrypt"]).empty())
     return failure("invalid_pdf", "PDF is encrypted and cannot be signed");
   return file;
 }
 
+// Numbers below /Size may be referred to although no section lists them.
+std::uint32_t PdfFile::next_number() const {
+  return static_cast<std::uint32_t>(std::max(std::ssize(locations_), declared_size_));
+}
+
 bool PdfFile::spend(std::size_t bytes) {
   const bool enough = bytes < allowance_;
   allowance_ = enough ? allowance_ - bytes : 0;
   return enough;
+}
+
+// What has no end was looked at to the end of the text.
+std::string_view PdfFile::paid_for(std::string_view (*take)(std::string_view&), std::string_view& rest) {
+  if (is_exhausted()) return {};
+  const std::size_t before = rest.size();
+  const std::string_view taken = take(rest);
+  const bool has_no_end = taken.empty() && rest.substr(0, 1).find_first_of("(<[") == 0;
+  return spend(PRICE_OF_A_LOOK + (has_no_end ? before : before - rest.size())) ? taken : std::string_view();
 }
 
 bool PdfFile::read_sections() {
@@ -69,6 +90,8 @@ bool PdfFile::read_sections() {
     const auto trailer = read_section(static_cast<std::uint64_t>(offset));
     if (!trailer) return false;
     if (seen.size() == 1) trailer_ = *trailer;
+    if (const auto size = pdf_integer((*trailer)["/Size"]); size && *size <= MAX_OBJECT_NUMBER)
+      declared_size_ = std::max(declared_size_, *size);
     offset = pdf_integer((*trailer)["/Prev"]).value_or(0);
   }
   return !trailer_.empty();
@@ -77,7 +100,7 @@ bool PdfFile::read_sections() {
 std::optional<PdfDictionary> PdfFile::read_section(std::uint64_t offset) {
   if (offset >= text_.size() - header_) return std::nullopt;
   std::string_view rest = text_.substr(header_ + offset);
-  if (take_pdf_token(rest) == "xref") return read_table(rest);
+  if (paid_for(take_pdf_token, rest) == "xref") return read_table(rest);
   if (offset == newest_section_) uses_stream_ = true;
   return read_stream_section(offset);
 }
@@ -169,16 +192,16 @@ PdfObject PdfFile::object(std::uint32_t number) {
 }
 
 PdfObject PdfFile::object_at(std::uint64_t offset) {
-  if (allowance_ == 0 || offset >= text_.size() - header_) return {};
+  if (offset >= text_.size() - header_) return {};
   std::string_view rest = text_.substr(header_ + offset);
-  const std::size_t start = rest.size();
-  const auto number = pdf_integer(take_pdf_token(rest));
-  const auto generation = pdf_integer(take_pdf_token(rest));
-  if (!number || !generation || take_pdf_token(rest) != "obj") return {};
-  PdfObject object{
-      static_cast<std::uint32_t>(*number), static_cast<std::uint32_t>(*generation), take_pdf_value(rest), {}};
-  if (!spend(start - rest.size())) return {};
-  if (take_pdf_token(rest) == "stream") {
+  const auto number = pdf_integer(paid_for(take_pdf_token, rest));
+  const auto generation = pdf_integer(paid_for(take_pdf_token, rest));
+  if (!number || !generation || paid_for(take_pdf_token, rest) != "obj") return {};
+  PdfObject object{static_cast<std::uint32_t>(*number),
+                   static_cast<std::uint32_t>(*generation),
+                   paid_for(take_pdf_value, rest),
+                   {}};
+  if (paid_for(take_pdf_token, rest) == "stream") {
     if (rest.starts_with('\r')) rest.remove_prefix(1);
     if (rest.starts_with('\n')) rest.remove_prefix(1);
     object.stream = rest;
@@ -209,8 +232,7 @@ std::string_view PdfFile::object_in_stream(std::uint64_t stream, std::uint32_t n
   const auto offset = objects.offsets.find(number);
   if (offset == objects.offsets.end() || offset->second >= objects.text.size()) return {};
   std::string_view rest = std::string_view(objects.text).substr(offset->second);
-  const std::string_view value = take_pdf_value(rest);
-  return spend(value.size()) ? value : std::string_view();
+  return paid_for(take_pdf_value, rest);
 }
 
 std::string_view PdfFile::resolve(std::string_view value) {
@@ -231,12 +253,12 @@ std::optional<std::string_view> PdfFile::stream_data(const PdfObject& object) {
 // Cross-reference and object streams are stored plain or with FlateDecode.
 std::optional<std::string> PdfFile::decoded_stream(const PdfObject& object) {
   const auto data = stream_data(object);
-  if (!data) return std::nullopt;
+  if (!data || !spend(data->size())) return std::nullopt;
   const PdfDictionary dictionary(object.value);
   if (dictionary["/Filter"].empty()) return std::string(*data);
   if (!is_pdf_name(first_of_array(dictionary["/Filter"]), "/FlateDecode")) return std::nullopt;
   auto text = inflate_zlib(*data, allowance_);
-  if (!text || !spend(text->size())) return std::nullopt;
+  if (!text) return std::nullopt;
 
   const PdfDictionary parameters(first_of_array(dictionary["/DecodeParms"]));
   if (pdf_integer(parameters["/Predictor"]).value_or(1) == 1) return text;

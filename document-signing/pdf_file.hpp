@@ -34,7 +34,10 @@ class PdfFile {
   bool uses_cross_reference_stream() const { return uses_stream_; }
   std::size_t header_offset() const { return header_; }  // every offset in the file counts from here
   std::size_t newest_section() const { return newest_section_; }
-  std::uint32_t next_number() const { return static_cast<std::uint32_t>(locations_.size()); }
+  std::uint32_t next_number() const;
+
+  // The reading limit was reached: objects that were asked for since then only seemed to be absent.
+  bool is_exhausted() const { return allowance_ == 0; }
 
  private:
   enum class Where : std::uint8_t { unknown, nowhere, in_file, in_stream };
@@ -47,7 +50,8 @@ class PdfFile {
     std::unordered_map<std::uint32_t, std::size_t> offsets;  // by object number
   };
 
-  explicit PdfFile(std::string_view text) : text_(text) {}
+  PdfFile(std::string_view text, std::size_t header, std::uint64_t newest_section)
+      : text_(text), header_(header), newest_section_(newest_section) {}
 
   bool read_sections();
   std::optional<PdfDictionary> read_section(std::uint64_t offset);
@@ -62,12 +66,14 @@ class PdfFile {
   // What a document may make us read in all, decompressed bytes included. Without a limit a few kilobytes
   // that unpack to gigabytes, or objects that lie inside each other, would stop the program.
   bool spend(std::size_t bytes);
+  std::string_view paid_for(std::string_view (*take)(std::string_view&), std::string_view& rest);
   std::size_t allowance_ = 64 << 20;
 
   std::string_view text_;
   std::size_t header_ = 0;
   std::uint64_t newest_section_ = 0;
   bool uses_stream_ = false;
+  std::int64_t declared_size_ = 0;  // the largest /Size of its trailers
   PdfDictionary trailer_;
   std::vector<Location> locations_{1};  // by object number; there is no object 0
   std::map<std::uint64_t, ObjectStream> object_streams_;

@@ -8,6 +8,8 @@
 namespace vezuz_izev {
 namespace {
 
+constexpr int END_OF_LAST_BLOCK = 64 | 128;  // in z_stream::data_type
+
 // The neighbour that is nearest to left + above - above_left.
 int paeth(int left, int above, int above_left) {
   const int estimate = left + above - above_left;
@@ -19,7 +21,7 @@ int paeth(int left, int above, int above_left) {
 
 }  // namespace
 
-std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit) {
+std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allowance) {
   z_stream stream{};
   if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
@@ -27,18 +29,24 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit
 
   std::string text;
   int state = Z_OK;
-  while (state == Z_OK && text.size() < limit) {
+  bool last_block_ended = false;
+  while (state == Z_OK && text.size() < allowance) {
     const std::size_t written = text.size();
     const auto unpack_more = [&](char* target, std::size_t size) {
       stream.next_out = reinterpret_cast<Bytef*>(target + written);
       stream.avail_out = static_cast<uInt>(size - written);
-      state = inflate(&stream, Z_NO_FLUSH);
+      do {
+        state = inflate(&stream, Z_BLOCK);
+        last_block_ended |= (stream.data_type & END_OF_LAST_BLOCK) == END_OF_LAST_BLOCK;
+      } while (state == Z_OK && stream.avail_out > 0);
       return size - stream.avail_out;
     };
-    text.resize_and_overwrite(std::min(limit, std::max<std::size_t>(written * 2, 4096)), unpack_more);
+    text.resize_and_overwrite(std::min(allowance, std::max<std::size_t>(written * 2, 4096)), unpack_more);
   }
+  const bool only_checksum_is_missing = state == Z_BUF_ERROR && last_block_ended;
   inflateEnd(&stream);
-  if (state != Z_STREAM_END) return std::nullopt;
+  allowance -= text.size();
+  if (state != Z_STREAM_END && !only_checksum_is_missing) return std::nullopt;
   return text;
 }
 

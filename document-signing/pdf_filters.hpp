@@ -6,8 +6,9 @@
 
 namespace vezuz_izev {
 
-// The decompressed zlib data; nothing where it is damaged or longer than `limit`.
-std::optional<std::string> inflate_zlib(std::string_view data, std::size_t limit);
+// The decompressed zlib data; nothing where it is damaged or longer than `allowance`, which shrinks by what
+// was unpacked in either case. The checksum at the end may be missing: some producers leave it out.
+std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allowance);
 
 // Undoes the PNG filters, which stand as one byte before each row. False when the text has no such rows.
 bool undo_png_filters(std::string& text, std::size_t row_size, std::size_t pixel_size);

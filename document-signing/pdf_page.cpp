@@ -53,7 +53,7 @@ Result<std::vector<PdfPage>> read_pdf_pages(PdfFile& file, std::string_view root
     if (const auto value = node["/Rotate"]; !value.empty()) page.rotate = value;
     const std::string_view kids = node["/Kids"];
     if (kids.empty()) {
-      pages.push_back(page);  // the same one may come again
+      if (!is_pdf_name(node["/Type"], "/Pages")) pages.push_back(page);  // one may come again
       continue;
     }
     if (seen[*number]) return damaged();

@@ -14,6 +14,9 @@
 namespace vezuz_izev {
 namespace {
 
+// How far behind a number the rest of a reference is looked for. Callers pay only for what they take.
+constexpr std::size_t LONGEST_REFERENCE = 256;
+
 enum class Kind : std::uint8_t { regular, space, delimiter };
 
 constexpr auto KINDS = [] {
@@ -189,9 +192,10 @@ std::string_view take_pdf_value(std::string_view& rest) {
   const std::string_view first = take_pdf_token(rest);
   if (closes(first)) return {};
   if (is_digits(first)) {
-    std::string_view ahead = rest;
+    const std::string_view near = rest.substr(0, LONGEST_REFERENCE);
+    std::string_view ahead = near;
     if (is_digits(take_pdf_token(ahead)) && take_pdf_token(ahead) == "R") {
-      rest = ahead;
+      rest.remove_prefix(near.size() - ahead.size());
       return whole.substr(0, whole.size() - rest.size());
     }
   }
@@ -245,10 +249,11 @@ std::string_view pdf_array_items(std::string_view value) {
 PdfDictionary::PdfDictionary(std::string_view value) {
   if (!value.starts_with("<<")) return;
   std::string_view rest = value.substr(2, value.size() - 4);
-  while (true) {
+  for (skip_space(rest); !rest.empty(); skip_space(rest)) {
     const std::string_view key = take_pdf_token(rest);
     const std::string_view entry = take_pdf_value(rest);
-    if (!key.starts_with('/') || entry.empty()) return;
+    is_whole_ = key.starts_with('/') && !entry.empty();
+    if (!is_whole_) return;
     entries_.push_back({key, entry});
   }
 }

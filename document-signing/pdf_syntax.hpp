@@ -39,12 +39,17 @@ class PdfDictionary {
   const std::vector<PdfEntry>& entries() const& { return entries_; }
   bool empty() const { return entries_.empty(); }
 
+  // False where reading stopped at something that is no entry. Viewers pass over it and see the entries
+  // behind.
+  bool is_whole() const { return is_whole_; }
+
   // The dictionary's text with some entries replaced, added or, with an empty value, left out. All others
   // stay as they are written.
   std::string with(const std::vector<PdfEntry>& changes) const;
 
  private:
   std::vector<PdfEntry> entries_;
+  bool is_whole_ = true;
 };
 
 // A text string for a new object: plain where ASCII suffices, else UTF-16. Nothing in `utf8` can end the

@@ -44,6 +44,11 @@ std::uint32_t PdfUpdate::add(std::string_view text) {
   return number;
 }
 
+std::string PdfUpdate::changed(const PdfDictionary& dictionary, const std::vector<PdfEntry>& changes) {
+  would_lose_entries_ |= !dictionary.is_whole();
+  return dictionary.with(changes);
+}
+
 PdfUpdate::Ranges PdfUpdate::ranges() {
   std::ranges::sort(written_, {}, &Written::number);
   Ranges ranges;
@@ -59,7 +64,7 @@ std::string PdfUpdate::continued_trailer(std::vector<PdfEntry> changes) {
   const std::string previous = std::to_string(file_.newest_section());
   const std::string identifier = new_identifier(file_.resolve(file_.trailer()["/ID"]));
   changes.insert(changes.end(), {{"/Size", size}, {"/Prev", previous}, {"/ID", identifier}});
-  return file_.trailer().with(changes);
+  return changed(file_.trailer(), changes);
 }
 
 void PdfUpdate::write_table() {
@@ -93,13 +98,16 @@ void PdfUpdate::write_stream_section() {
                  entries);
 }
 
-std::string PdfUpdate::finish() {
+Result<std::string> PdfUpdate::finish() {
   const std::size_t section = end() - file_.header_offset();
   if (file_.uses_cross_reference_stream())
     write_stream_section();
   else
     write_table();
   fmt::format_to(std::back_inserter(text_), "startxref\n{}\n%%EOF\n", section);
+  if (file_.is_exhausted()) return failure("invalid_pdf", "PDF is too complex to be signed");
+  if (would_lose_entries_)
+    return failure("invalid_pdf", "PDF is damaged: a dictionary that signing changes is unreadable");
   return std::move(text_);
 }
 

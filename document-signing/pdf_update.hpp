@@ -15,8 +15,12 @@ class PdfUpdate {
   std::size_t write(std::uint32_t number, std::string_view text, std::uint32_t generation = 0);
   std::uint32_t add(std::string_view text);  // under a new number, which it answers
 
-  // Everything written, with a cross-reference section in the form that the document ends with.
-  std::string finish();
+  // The text of one of the document's dictionaries with changes, as `PdfDictionary::with` makes it.
+  std::string changed(const PdfDictionary& dictionary, const std::vector<PdfEntry>& changes);
+
+  // Everything written, with a cross-reference section in the form that the document ends with. Refused
+  // (`invalid_pdf`) when something was changed that had not been read whole: its rest would be lost.
+  Result<std::string> finish();
 
  private:
   struct Written {
@@ -37,6 +41,7 @@ class PdfUpdate {
   std::uint32_t next_number_;
   std::string text_ = "\n";  // the document need not end with a line end
   std::vector<Written> written_;
+  bool would_lose_entries_ = false;
 };
 
 // A stream object's text; /Length is set in its dictionary.

@@ -76,7 +76,7 @@ void list_on_page(PdfUpdate& update, PdfFile& file, const PdfPage& page, std::ui
   const PdfObject object = file.object(page.object);
   const PdfDictionary entries(object.value);
   const std::string list = array_with(file, entries["/Annots"], field);
-  update.write(object.number, entries.with({{"/Annots", list}}), object.generation);
+  update.write(object.number, update.changed(entries, {{"/Annots", list}}), object.generation);
 }
 
 void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::uint32_t> new_field) {
@@ -86,11 +86,18 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
   const std::string fields =
       new_field ? array_with(file, form["/Fields"], *new_field) : std::string(form["/Fields"]);
   const auto flags = pdf_integer(file.resolve(form["/SigFlags"])).value_or(0) | HAS_SIGNATURES_AND_GROWS_ONLY;
-  const std::string text = form.with({{"/Fields", fields}, {"/SigFlags", std::to_string(flags)}});
+  // Viewers that are asked to draw all fields anew draw the stamp as nothing. Earlier signers agreed to the
+  // form as it is.
+  const bool can_show_itself = document.form.widgets_have_appearances && !document.form.has_signature;
+  const std::string text =
+      update.changed(form, {{"/Fields", fields},
+                            {"/SigFlags", std::to_string(flags)},
+                            {"/NeedAppearances", can_show_itself ? "" : form["/NeedAppearances"]}});
 
   const auto number = pdf_reference(catalog["/AcroForm"]);
   if (number && !form.empty()) return void(update.write(*number, text, file.object(*number).generation));
-  update.write(document.catalog.number, catalog.with({{"/AcroForm", text}}), document.catalog.generation);
+  update.write(document.catalog.number, update.changed(catalog, {{"/AcroForm", text}}),
+               document.catalog.generation);
 }
 
 }  // namespace
@@ -132,7 +139,7 @@ void SignatureField::write(PdfUpdate& update, PdfDocument& document, std::uint32
   if (!existing.value.empty()) {
     const PdfDictionary entries(existing.value);
     update.write(existing.number,
-                 entries.with({{"/V", value}, {"/F", PRINTS_AND_IS_LOCKED}, {"/AP", appearance}}),
+                 update.changed(entries, {{"/V", value}, {"/F", PRINTS_AND_IS_LOCKED}, {"/AP", appearance}}),
                  existing.generation);
     return update_form(update, document, std::nullopt);
   }

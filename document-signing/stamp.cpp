@@ -120,6 +120,9 @@ class Importer {
       std::string entries;
       for (const PdfEntry& entry : dictionary.entries())
         entries += fmt::format("{} {}\n", entry.key, value(entry.value));
+      // PDF/A wants written what Cairo leaves to the default.
+      if (is_pdf_name(dictionary["/Subtype"], "/CIDFontType2") && dictionary["/CIDToGIDMap"].empty())
+        entries += "/CIDToGIDMap /Identity\n";
       return "<<" + entries + ">>";
     }
     return std::string(text);

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -113,6 +114,76 @@ TEST(PdfSigning, verifiers_accept_documents_of_many_makers) {
     EXPECT_EQ(pdf.page_number, name.starts_with("1000 pages") ? 1000U : name == "joined" ? 2U : 1U);
     expect_accepted(bench, pdf.document);
   }
+}
+
+// The objects of `sample_pdf`, found through a packed cross-reference stream that ends before its checksum.
+Bytes pdf_without_zlib_checksum() {
+  std::string text(as_text(sample_pdf())), entries(4, '\0');
+  text.resize(text.find("xref"));
+  for (int number = 1; number <= 4; ++number) {
+    const std::size_t offset = text.find(fmt::format("{} 0 obj", number));
+    entries += {1, static_cast<char>(offset >> 8), static_cast<char>(offset), 0};
+  }
+  Bytes packed(100);
+  uLongf size = packed.size();
+  compress(packed.data(), &size, as_bytes(entries).data(), entries.size());
+  packed.resize(size - 4);
+  text += fmt::format(
+      "5 0 obj<</Type/XRef/W[1 2 1]/Index[0 5]/Size 6/Root 1 0 R/Filter/FlateDecode/Length "
+      "{}>>stream\n{}\nendstream endobj\nstartxref\n{}\n%%EOF\n",
+      packed.size(), as_text(packed), text.size());
+  return copy_bytes(as_bytes(text));
+}
+
+TEST(PdfSigning, bears_the_flaws_that_every_viewer_bears) {
+  const Workbench bench;
+  Bytes padded = sample_pdf();
+  padded.resize(padded.size() + 5000);
+  // As long as the header that it moves back, so that the offsets count it.
+  std::string with_counted_prefix(
+      as_text(pdf_of({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>"})));
+  with_counted_prefix.replace(0, 9, "ab\n%PDF-\n");
+
+  for (const Bytes& original :
+       {pdf_without_zlib_checksum(), padded, copy_bytes(as_bytes(with_counted_prefix))}) {
+    const Bytes pdf = sign(original).document;
+    bench.write("signed.pdf", pdf);
+    EXPECT_THAT(bench.run("pdfsig -nocert signed.pdf").output, HasSubstr("Signature is Valid"));
+    EXPECT_THAT(bench.run("pdftotext signed.pdf -").output, HasSubstr("DIGITALLY SIGNED"));
+    expect_openssl_accepts(bench, pdf);
+  }
+}
+
+TEST(PdfSigning, shows_its_stamp_in_forms_that_bring_their_own_appearances) {
+  const Workbench bench;
+  const auto signed_form = [](const std::string& widget_entries) {
+    return sign(sample_pdf(
+                    {.page_entries = "/MediaBox[0 0 595 842]/Annots[5 0 R]",
+                     .catalog_entries = "/AcroForm<</NeedAppearances true/Fields[5 0 R]>>",
+                     .more_objects = {"<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 700 99 720]" +
+                                          widget_entries + ">>",
+                                      "<</Subtype/Form/BBox[0 0 90 20]/Length 0>>stream\n\nendstream"}}))
+        .document;
+  };
+  bench.write("drawn.pdf", signed_form("/AP<</N 6 0 R>>"));
+  EXPECT_THAT(bench.run("pdftotext drawn.pdf -").output, HasSubstr("DIGITALLY SIGNED"));
+  // Without the viewer's help this field's value would vanish.
+  bench.write("undrawn.pdf", signed_form(""));
+  EXPECT_THAT(bench.run("qpdf --show-object=1 undrawn.pdf").output, HasSubstr("/NeedAppearances true"));
+}
+
+TEST(PdfSigning, takes_neither_a_declared_number_nor_an_empty_node) {
+  const Workbench bench;
+  std::string text(as_text(
+      pdf_of({"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R 4 0 R]>>",
+              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>", "<</Type/Pages/Count 0>>"})));
+  text.replace(text.find("/Size 5"), 7, "/Size 9");
+  const PreparedPdf pdf = sign(copy_bytes(as_bytes(text)));
+  EXPECT_EQ(pdf.page_number, 1U);
+  bench.write("signed.pdf", pdf.document);
+  EXPECT_THAT(bench.run("qpdf --no-warn --show-object=5 signed.pdf").output, HasSubstr("null"));
+  EXPECT_TRUE(as_text(pdf.document).contains("/CIDToGIDMap /Identity"));
 }
 
 TEST(PdfSigning, earlier_signatures_stay_valid) {

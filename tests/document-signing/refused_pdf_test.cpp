@@ -65,6 +65,13 @@ Bytes nested_objects() {
   return copy_bytes(as_bytes(text));
 }
 
+// One page, listed again and again, that is long only behind its value.
+Bytes page_with_a_long_tail(const std::string& tail) {
+  std::string kids;
+  for (int i = 0; i < 32'000; ++i) kids += "3 0 R ";
+  return pdf_of({"<</Pages 2 0 R>>", "<</Kids[" + kids + "]>>", "<</Type/Page>>" + tail});
+}
+
 TEST(RefusedPdf, is_named_and_costs_a_moment) {
   const Workbench bench;
   bench.write("plain.pdf", sample_pdf());
@@ -79,6 +86,13 @@ TEST(RefusedPdf, is_named_and_costs_a_moment) {
   });
   Bytes cut_off = sample_pdf({.pages = 100});
   cut_off.resize(cut_off.size() / 2);
+  Bytes later_version_cut_off = sample_pdf();
+  append_bytes(later_version_cut_off, as_bytes("4 0 obj\n<</Length 9000>>stream\n" + std::string(2000, 'x')));
+  std::string references;
+  for (int i = 0; i < 100; ++i) references += "6 0 R ";
+  const Bytes annotations_behind_the_limit =
+      sample_pdf({.page_entries = "/Annots 5 0 R",
+                  .more_objects = {'[' + references + ']', "<<>>" + std::string(1 << 20, ' ')}});
   const std::string deep = std::string(2 << 20, '[') + std::string(2 << 20, ']');
 
   for (const auto& [pdf, message] : {
@@ -98,6 +112,15 @@ TEST(RefusedPdf, is_named_and_costs_a_moment) {
            {replaced(sample_pdf(), "/Pages 2 0 R", "/Pages 3 0 X"), "page tree"},
            {sample_pdf({.pages = 0}), "page tree"},
            {nested_objects(), "page tree"},
+           {page_with_a_long_tail(std::string(200'000, ' ')), "page tree"},
+           {page_with_a_long_tail('(' + std::string(200'000, 'x')), "page tree"},
+           {sample_pdf({.page_entries = "/Rotate 0 0/Contents 3 0 R"}), "a dictionary that signing changes"},
+           {sample_pdf({.catalog_entries = "/Lang(vi) 1/Outlines 3 0 R"}),
+            "a dictionary that signing changes"},
+           {sample_pdf({.catalog_entries = "/AcroForm<</Q 0 0/Fields[3 0 R]>>"}),
+            "a dictionary that signing changes"},
+           {annotations_behind_the_limit, "too complex"},
+           {later_version_cut_off, "its end is missing"},
            {pdf_of({"<</Pages " + deep + ">>"}), "page tree"},
        }) {
     const double start = processor_seconds();
