@@ -28,14 +28,18 @@ bool write_all(int descriptor, std::string_view content) {
   return true;
 }
 
-std::expected<void, FileFailure> write_and_move(const path& temporary, std::string_view content,
-                                                const path& target) {
-  const Descriptor file{::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600)};
-  // A file that an earlier process left under this name may have been readable by others.
-  if (file.get() < 0 || ::fchmod(file.get(), 0600) != 0) return failed(temporary);
-  if (!write_all(file.get(), content) || ::fsync(file.get()) != 0) return failed(temporary);
-  if (::rename(temporary.c_str(), target.c_str()) != 0) return failed(target);
-  return {};
+// The content reaches the disk under a name of its own; then `give_name` is `rename` or `link`.
+std::expected<void, FileFailure> write_beside(const path& target, std::string_view content,
+                                              int (*give_name)(const char*, const char*)) {
+  std::string temporary = target.parent_path() / fmt::format(".{}.XXXXXX", target.filename().native());
+  const Descriptor file{::mkostemp(temporary.data(), O_CLOEXEC)};
+  if (file.get() < 0) return failed(target);
+  std::expected<void, FileFailure> outcome;
+  if (::fchmod(file.get(), 0600) != 0 || !write_all(file.get(), content) || ::fsync(file.get()) != 0 ||
+      give_name(temporary.c_str(), target.c_str()) != 0)
+    outcome = failed(target);
+  ::unlink(temporary.c_str());
+  return outcome;
 }
 
 }  // namespace
@@ -75,20 +79,19 @@ std::expected<SecretBytes, FileFailure> read_secret_file(const path& path, std::
 }
 
 std::expected<void, FileFailure> replace_private_file(const path& target, std::string_view content) {
-  const auto temporary =
-      target.parent_path() / fmt::format(".{}.{}.tmp", target.filename().native(), ::getpid());
-  auto written = write_and_move(temporary, content, target);
-  if (!written) ::unlink(temporary.c_str());
-  return written;
+  return write_beside(target, content, ::rename);
 }
 
 std::expected<void, FileFailure> create_private_file(const path& path, std::string_view content) {
-  const Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
-  if (file.get() < 0) return failed(path);
-  if (write_all(file.get(), content) && ::fsync(file.get()) == 0) return {};
-  auto failure = failed(path);
-  ::unlink(path.c_str());
-  return failure;
+  if (struct stat ignored; ::lstat(path.c_str(), &ignored) == 0)
+    return std::unexpected(FileFailure{path, std::make_error_code(std::errc::file_exists)});
+  return write_beside(path, content, ::link);
+}
+
+std::expected<void, FileFailure> make_file_private(const path& path) {
+  const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
+  if (file.get() < 0 || ::fchmod(file.get(), 0600) != 0) return failed(path);
+  return {};
 }
 
 }  // namespace vezuz_izev

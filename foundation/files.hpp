@@ -30,9 +30,11 @@ std::expected<SecretBytes, FileFailure> read_secret_file(const std::filesystem::
 std::expected<void, FileFailure> replace_private_file(const std::filesystem::path& target,
                                                       std::string_view content);
 
-// For its user only too, but never in place of what stands at the path: that fails with `file_exists`. A
-// file that did not reach the disk whole is taken away again.
+// The same, but never in place of what stands at the path: that fails with `file_exists`.
 std::expected<void, FileFailure> create_private_file(const std::filesystem::path& path,
                                                      std::string_view content);
+
+// Sets the mode 0600. A link is not followed: that fails with `too_many_symbolic_link_levels`.
+std::expected<void, FileFailure> make_file_private(const std::filesystem::path& path);
 
 }  // namespace vezuz_izev

@@ -23,21 +23,16 @@ void complain(fmt::format_string<Values...> text, Values&&... values) {
   std::fputs((fmt::format(text, std::forward<Values>(values)...) + '\n').c_str(), stderr);
 }
 
-constexpr const char* MAKE_TLS_FILES =
-    "Hãy chạy lệnh make-local-tls để tạo lại các file TLS, rồi mở lại ứng dụng.";
-constexpr const char* INSTALL_CERTUTIL = "Hãy cài gói libnss3-tools, rồi mở lại ứng dụng.";
-
 Result<LocalhostTlsPair> prepare_local_tls() {
   auto pair = load_localhost_tls_pair();
   if (!pair) {
     complain("Không thể nạp bundle TLS EPayment247 mặc định: {}", pair.error().message);
-    complain("{}", MAKE_TLS_FILES);
+    complain("{}", local_trust_advice(pair.error()));
     return pair;
   }
   if (const auto trusted = install_local_root_ca(); !trusted) {
     complain("Không thể cài root CA EPayment247 vào trust store cục bộ: {}", trusted.error().message);
-    const bool certutil_is_missing = trusted.error().code == "command_failed";
-    complain("{}", certutil_is_missing ? INSTALL_CERTUTIL : MAKE_TLS_FILES);
+    complain("{}", local_trust_advice(trusted.error()));
     return pass_on(trusted);
   }
   return pair;

@@ -225,6 +225,22 @@ class SignerStore::Operation {
                    {event, subject, write_json(std::move(details)), now()});
   }
 
+  // False when the request does not stand at `only_from`.
+  bool change_state(const std::string& id, const std::optional<std::string>& only_from,
+                    SigningRequestState state, const std::optional<std::string>& result_json,
+                    const std::optional<std::string>& error_code) {
+    const auto resolved_at = is_terminal(state) ? std::optional(now()) : std::nullopt;
+    const int changed = database().run(
+        "UPDATE signing_requests SET state = ?2, resolved_at = ?3, result_json = COALESCE(?4, result_json),"
+        " error_code = COALESCE(?5, error_code) WHERE id = ?1 AND state = COALESCE(?6, state)",
+        {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json),
+         sql_value(error_code), sql_value(only_from)});
+    if (only_from && changed == 0) return false;
+    audit("signing_request.state_changed", id,
+          {{"errorCode", error_code}, {"state", signing_request_state_text(state)}});
+    return true;
+  }
+
   int fail_left_over(const LeftOver& kind) {
     std::vector<std::string> ids;
     database().select(kind.find, {rfc3339(state_.clock() - COMPLETION_LIMIT, 3)},
@@ -281,7 +297,8 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
     std::ignore = create_private_file(path, "");
   }
 
-  auto opened = Database::open(path.string());
+  // SQLite would read "file:x" as an address, and open "x".
+  auto opened = Database::open(path.native().starts_with("file:") ? "./" + path.native() : path.native());
   if (!opened) return pass_on(opened);
   Database& database = **opened;
   database.execute(
@@ -373,16 +390,15 @@ Result<> SignerStore::update_request_state(const std::string& id, SigningRequest
                                            std::optional<std::string> result_json,
                                            std::optional<std::string> error_code) {
   Operation operation(*state_, is_terminal(state) ? Operation::outcome : Operation::changes);
-  const std::optional<std::string> resolved_at =
-      is_terminal(state) ? std::optional(operation.now()) : std::nullopt;
-  operation.database().run(
-      "UPDATE signing_requests SET state = ?2, resolved_at = ?3, result_json = COALESCE(?4, result_json),"
-      " error_code = COALESCE(?5, error_code) WHERE id = ?1",
-      {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json),
-       sql_value(error_code)});
-  operation.audit("signing_request.state_changed", id,
-                  {{"errorCode", error_code}, {"state", signing_request_state_text(state)}});
+  operation.change_state(id, std::nullopt, state, result_json, error_code);
   return operation.finish();
+}
+
+Result<bool> SignerStore::complete_request(const std::string& id, SigningRequestState state,
+                                           std::optional<std::string> result_json,
+                                           std::optional<std::string> error_code) {
+  Operation operation(*state_, Operation::outcome);
+  return operation.finish(operation.change_state(id, "signing", state, result_json, error_code));
 }
 
 Result<bool> SignerStore::cancel_pending_request(const std::string& id) {

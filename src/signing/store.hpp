@@ -82,6 +82,11 @@ class SignerStore {
                                 std::optional<std::string> result_json = {},
                                 std::optional<std::string> error_code = {});
 
+  // The same, but only while the request stands at `signing`. Tells whether it did.
+  Result<bool> complete_request(const std::string& id, SigningRequestState state,
+                                std::optional<std::string> result_json,
+                                std::optional<std::string> error_code = {});
+
   // The person cancels from the history: only while the request still waits for a confirmation. Tells whether
   // it did. Close the request's dialog after this and not before, or its refusal is recorded as the reason.
   Result<bool> cancel_pending_request(const std::string& id);

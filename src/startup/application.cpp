@@ -76,6 +76,9 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
   auto icon = load_application_icon();
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
   const auto store = open_store(config.state_path);
+  if (!store && store.error().code == "schema_too_new")
+    return std::unexpected(store.error().message + "\nFile " + config.state_path.native() +
+                           " thuộc về một phiên bản mới hơn. Hãy cập nhật ứng dụng.");
   if (!store)
     return std::unexpected(store_error_text(store.error()) + "\nHãy kiểm tra file " +
                            config.state_path.native() +

@@ -107,7 +107,11 @@ class NssDatabase {
 
     const auto removed = run(command("-D", {"-n", NICKNAME}));  // fails when there was none
     if (!removed) return pass_on(removed);
-    return run_certutil(command("-A", {"-n", NICKNAME, "-t", "C,,", "-i", root.native()}));
+    return run_certutil(trust_command(root));
+  }
+
+  std::vector<std::string> trust_command(const fs::path& root) const {
+    return command("-A", {"-n", NICKNAME, "-t", "C,,", "-i", root.native()});
   }
 
   const fs::path& directory() const { return directory_; }
@@ -145,6 +149,16 @@ bool install_for_the_system(const fs::path& root, const fs::path& system_store) 
   return refreshed && refreshed->succeeded();
 }
 
+std::string for_the_shell(const std::vector<std::string>& words) {
+  std::string line;
+  for (const std::string& word : words) {
+    line += line.empty() ? "'" : " '";
+    for (const char letter : word) line += letter == '\'' ? R"('\'')" : std::string(1, letter);
+    line += '\'';
+  }
+  return line;
+}
+
 }  // namespace
 
 Result<LocalhostTlsPair> load_localhost_tls_pair() {
@@ -175,6 +189,20 @@ Result<> install_local_root_ca(const fs::path& system_store) {
   if (*trusted_now) return {};
   return trust_failed(
       fmt::format("NSS DB tại {} chưa trust được root CA {}", database.directory().native(), NICKNAME));
+}
+
+std::string local_trust_advice(const ServiceError& error) {
+  if (error.code == "command_failed") return "Hãy cài gói libnss3-tools, rồi mở lại ứng dụng.";
+  if (error.code == "file_access") return "Hãy kiểm tra quyền ghi của thư mục đó, rồi mở lại ứng dụng.";
+
+  const fs::path root = find_tls_bundle_directory().value_or("") / ROOT_CERTIFICATE_FILE;
+  if (error.code == "trust_failed" && !fingerprint_text(root).empty())
+    return "Hãy chạy lệnh sau, nhập mật khẩu của kho chứng thư nếu được hỏi, rồi mở lại ứng dụng:\n" +
+           for_the_shell(NssDatabase(browser_database_directory()).trust_command(root));
+
+  std::error_code ignored;
+  return "Hãy chạy lệnh sau để tạo lại các file TLS, rồi mở lại ứng dụng:\n" +
+         for_the_shell({fs::read_symlink("/proc/self/exe", ignored).parent_path() / "make-local-tls"});
 }
 
 }  // namespace vezuz_izev

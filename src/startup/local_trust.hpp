@@ -14,4 +14,7 @@ Result<LocalhostTlsPair> load_localhost_tls_pair();
 Result<> install_local_root_ca(
     const std::filesystem::path& system_store = "/usr/local/share/ca-certificates");
 
+// What the person can do about a failure of these two; a command in it can be run as it is written.
+std::string local_trust_advice(const ServiceError& error);
+
 }  // namespace vezuz_izev

@@ -69,7 +69,7 @@ class BridgeTest : public HomeTest {
     return token;
   }
 
-  const ReportedCaller caller{4711, "hoadon", "/opt/hoadon"};
+  ReportedCaller caller{4711, "hoadon", "/opt/hoadon"};
   std::atomic<SteadyTime> now{};
   std::atomic<int> clock_readings = 0;
   RunningBridge bridge{home, {.lease_sweep_interval = Milliseconds(20), .clock = [this] {

@@ -65,6 +65,17 @@ TEST_F(AgentKeyFile, that_found_no_room_does_not_spoil_the_next_start) {
   EXPECT_TRUE(prepare());
 }
 
+TEST_F(AgentKeyFile, whose_making_was_killed_does_not_spoil_the_next_start) {
+  const auto die_at_the_first_byte = [this] {
+    const rlimit nothing{0, 0};
+    std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+    setrlimit(RLIMIT_FSIZE, &nothing);
+    std::ignore = prepare();
+  };
+  EXPECT_EXIT(die_at_the_first_byte(), ::testing::KilledBySignal(SIGKILL), "");
+  EXPECT_TRUE(prepare());
+}
+
 struct Proof {
   static constexpr std::uint64_t NOW = 1700000000;
   std::uint64_t timestamp = NOW;

@@ -123,6 +123,7 @@ TEST_F(BridgeLease, serves_only_its_own_caller_and_only_sound_requests) {
 }
 
 TEST_F(BridgeLease, lasts_eight_hours_and_is_one_of_128) {
+  caller.process_id = getpid();
   const AgentSignRequest first = sign_request();
   now = SteadyTime(8h - 1ns);
   for (int i = 1; i < 128; ++i) sign_request();
@@ -131,6 +132,15 @@ TEST_F(BridgeLease, lasts_eight_hours_and_is_one_of_128) {
   now = SteadyTime(8h);
   EXPECT_EQ(post(SIGN_PATH, first), "401 login_required");
   EXPECT_THAT(post(LOGIN_PATH, login_request()), StartsWith("200"));
+}
+
+TEST_F(BridgeLease, of_a_program_that_has_ended_makes_room) {
+  caller.process_id = getpid();
+  const AgentSignRequest of_the_living = sign_request();
+  caller.process_id = 5'000'000;  // more than Linux gives
+  for (int i = 1; i < 128; ++i) sign_request();
+  EXPECT_THAT(post(LOGIN_PATH, login_request()), StartsWith("200"));
+  EXPECT_TRUE(is_signed(post(SIGN_PATH, of_the_living)));
 }
 
 TEST_F(BridgeLease, is_forgotten_at_its_time_although_nobody_calls) {

@@ -79,6 +79,26 @@ TEST(StoreFile, of_a_newer_program_is_refused_untouched) {
   EXPECT_EQ(file.bytes(), before);
 }
 
+TEST(StoreFile, is_named_literally) {
+  const StateFile file;
+  const auto folder = file.path().parent_path().parent_path(), before = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  EXPECT_TRUE(SignerStore::open("file:x.sqlite"));
+  std::filesystem::current_path(before);
+  EXPECT_FALSE(std::filesystem::exists(folder / "x.sqlite"));
+  EXPECT_GT(std::filesystem::file_size(folder / "file:x.sqlite"), 0);
+}
+
+TEST(StoreFile, takes_no_completion_for_a_request_that_has_ended) {
+  const StateFile file;
+  const auto store = SignerStore::open(file.path()).value();
+  ASSERT_TRUE(store->insert_signing_request({.id = "r", .state = SigningRequestState::signing}));
+  EXPECT_TRUE(store->complete_request("r", SigningRequestState::failed, {}, "pin_incorrect").value());
+  EXPECT_FALSE(store->complete_request("r", SigningRequestState::succeeded, "{}").value());
+  EXPECT_THAT(file.run("SELECT state, result_json FROM signing_requests"), ElementsAre("failed|-"));
+  EXPECT_THAT(file.run("SELECT count(*) FROM audit_log"), ElementsAre("2"));
+}
+
 TEST(StoreFile, that_cannot_be_made_says_why) {
   const StateFile file;
   file.run("CREATE TABLE t (x)");

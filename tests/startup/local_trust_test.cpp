@@ -117,6 +117,21 @@ TEST_F(LocalTrust, files_in_the_working_directory_are_the_last_choice) {
   EXPECT_EQ(load_localhost_tls_pair()->certificate, here / "certs/epayment247-localhost/localhost.cert.pem");
 }
 
+TEST_F(LocalTrust, names_the_command_that_gets_past_a_password) {
+  make_files();
+  const fs::path database = home / ".pki/nssdb", password = home / "password";
+  fs::create_directories(database);
+  write(password, "the browser's own\n");
+  ASSERT_EQ(run({"certutil", "-N", "-d", "sql:" + database.native(), "-f", password}).exit_code, 0);
+  const auto refused = install_local_root_ca(system_store);
+  ASSERT_FALSE(refused);
+
+  const std::string advice = local_trust_advice(refused.error());
+  EXPECT_EQ(run({"sh", "-c", advice.substr(advice.find('\n')) + " -f " + password.native()}).exit_code, 0)
+      << advice;
+  EXPECT_TRUE(install_local_root_ca(system_store));
+}
+
 TEST_F(LocalTrust, failures_say_what_is_missing) {
   EXPECT_EQ(install_local_root_ca(system_store).error().code, "not_found");
 

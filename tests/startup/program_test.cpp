@@ -44,7 +44,8 @@ TEST_F(Program, does_not_start_without_its_local_tls_files) {
   EXPECT_EQ(outcome.error_output,
             "Không thể nạp bundle TLS EPayment247 mặc định: "
             "không tìm thấy bundle TLS EPayment247 tại certs/epayment247-localhost\n"
-            "Hãy chạy lệnh make-local-tls để tạo lại các file TLS, rồi mở lại ứng dụng.\n");
+            "Hãy chạy lệnh sau để tạo lại các file TLS, rồi mở lại ứng dụng:\n'" +
+                (fs::read_symlink("/proc/self/exe").parent_path() / "make-local-tls").native() + "'\n");
 }
 
 }  // namespace

@@ -25,13 +25,11 @@ std::unexpected<ServiceError> unusable_key(const fs::path& path, std::string_vie
 }
 
 Result<AgentKey> load_agent_key(const fs::path& path) {
-  std::error_code reason;
-  const fs::file_status status = fs::symlink_status(path, reason);
-  if (reason) return access_failed(reason);
-  if (fs::is_symlink(status)) return unusable_key(path, "PKCS#11 agent key must not be a symbolic link");
-
-  fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write, reason);
-  if (reason) return access_failed(reason);
+  if (const auto made = make_file_private(path); !made) {
+    if (made.error().reason == std::errc::too_many_symbolic_link_levels)
+      return unusable_key(path, "PKCS#11 agent key must not be a symbolic link");
+    return access_failed(made.error().reason);
+  }
   const auto content = read_secret_file(path, READ_LIMIT);
   if (!content) return access_failed(content.error().reason);
 

@@ -1,5 +1,7 @@
 #include "integrations/pkcs11/leases.hpp"
 
+#include <csignal>
+
 #include "foundation/encoding.hpp"
 
 namespace vezuz_izev::pkcs11 {
@@ -15,11 +17,20 @@ std::string new_lease_id() {
   return id;
 }
 
+bool has_ended(std::uint32_t process_id) {
+  return ::kill(static_cast<pid_t>(process_id), 0) != 0 && errno == ESRCH;
+}
+
 }  // namespace
 
 Result<std::string> LeaseStore::open(BridgeLease lease) {
   std::string id = new_lease_id();
   const auto lock = lock_and_prune();
+  // Many programs end without logging out. Only when room is needed: one in a container reports a number that
+  // means nothing here.
+  if (entries_.size() >= MAX_BRIDGE_LEASES)
+    std::erase_if(entries_,
+                  [](const auto& entry) { return has_ended(entry.second.lease.caller.process_id); });
   if (entries_.size() >= MAX_BRIDGE_LEASES)
     return failure("too_many_sessions", "too many PKCS#11 login sessions are active");
   entries_.emplace(id, Entry{std::move(lease), limits_.clock() + lifetime()});

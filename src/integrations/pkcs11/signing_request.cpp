@@ -68,10 +68,11 @@ void report_outcome(const BridgeRequest& request, const SigningOutcome& outcome)
        .duration = std::chrono::duration_cast<Milliseconds>(steady_time() - request.started)});
 }
 
-Result<> record_outcome(SignerStore& store, const std::string& request_id, const SigningOutcome& outcome) {
+Result<bool> record_outcome(SignerStore& store, const std::string& request_id,
+                            const SigningOutcome& outcome) {
   if (!outcome)
-    return store.update_request_state(request_id, SigningRequestState::failed, std::nullopt, outcome.error());
-  return store.update_request_state(
+    return store.complete_request(request_id, SigningRequestState::failed, std::nullopt, outcome.error());
+  return store.complete_request(
       request_id, SigningRequestState::succeeded,
       write_json(JsonObject{{"interface", "PKCS#11"}, {"signatureSha256", *outcome}}));
 }
@@ -126,17 +127,21 @@ Result<bool> finish_bridge_signing_request(SigningService& service, const std::s
   auto found = service.store->find_request(request_id);
   if (!found) return pass_on(found);
   if (!*found) return failure("request_not_found", "PKCS#11 signing request was not found");
-  const SigningRequestRecord& request = **found;
-  if (!request.origin.starts_with(PKCS11_ORIGIN_PREFIX))
+  if (!(*found)->origin.starts_with(PKCS11_ORIGIN_PREFIX))
     return failure("request_not_found", "signing request does not belong to the PKCS#11 bridge");
-  if (request.state == (outcome ? SigningRequestState::succeeded : SigningRequestState::failed)) return false;
-  if (request.state != SigningRequestState::signing)
-    return failure("invalid_request_state", "PKCS#11 signing request is not awaiting completion");
 
   auto recorded = record_outcome(*service.store, request_id, outcome);
   if (!recorded) return pass_on(recorded);
-  if (const auto under_way = take_bridge_request(service, request_id)) report_outcome(*under_way, outcome);
-  return true;
+  if (*recorded) {
+    if (const auto under_way = take_bridge_request(service, request_id)) report_outcome(*under_way, outcome);
+    return true;
+  }
+
+  found = service.store->find_request(request_id);  // it may have ended since the first look
+  if (!found) return pass_on(found);
+  if (found->value().state == (outcome ? SigningRequestState::succeeded : SigningRequestState::failed))
+    return false;
+  return failure("invalid_request_state", "PKCS#11 signing request is not awaiting completion");
 }
 
 }  // namespace vezuz_izev::pkcs11
