@@ -131,8 +131,8 @@ enum class JsonGrammar {
   relaxed,  // JSON5: comments, bare names, single quotes, trailing commas, hexadecimal numbers
 };
 
-// Exactly one value with nothing but white space around it, at most 127 arrays and objects deep, in valid
-// UTF-8. Repeated names are kept: who reads the value decides about them.
+// Exactly one value with nothing but white space around it, at most 127 arrays and objects deep and
+// 100,000 values in all, in valid UTF-8. Repeated names are kept: who reads the value decides about them.
 JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar = JsonGrammar::strict);
 
 // Members in ascending byte order of their names at every depth, and of a repeated name only the last.

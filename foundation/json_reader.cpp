@@ -16,6 +16,7 @@ namespace vezuz_izev {
 namespace {
 
 constexpr int MAX_DEPTH = 127;
+constexpr std::size_t MAX_VALUES = 100'000;  // each may cost some 400 bytes of memory for four of text
 constexpr std::size_t USUAL_MEMBERS = 4;
 
 constexpr char32_t BYTE_ORDER_MARK = 0xFEFF;
@@ -30,6 +31,17 @@ struct Escape {
 
 constexpr Escape ESCAPES[] = {{'"', '"'},  {'\\', '\\'}, {'/', '/'},  {'b', '\b'},
                               {'f', '\f'}, {'n', '\n'},  {'r', '\r'}, {'t', '\t'}};
+
+// Tells a decimal number that is too small for a double, and so reads as zero, from one that is too large.
+bool is_below_one(std::string_view number) {
+  const std::string_view digits = number.substr(0, number.find_first_of("eE"));
+  const std::size_t point = std::min(digits.find('.'), digits.size());
+  const double places = static_cast<double>(point) - static_cast<double>(digits.find_first_not_of("0."));
+  double exponent = 0;
+  for (const char character : number.substr(digits.size()))
+    if (is_ascii_digit(character)) exponent = exponent * 10 + (character - '0');
+  return places + (number.contains('-') ? -exponent : exponent) <= 0;
+}
 
 // Every function that returns a boolean gives false after a fault.
 class Reader {
@@ -58,6 +70,7 @@ class Reader {
   bool read_value(Json& value) {
     skip_space();
     if (is_at_end()) return fail("EOF while parsing a value");
+    if (++values_ > MAX_VALUES) return fail("too many values");
     const std::size_t begin = at_;
     if (!read_value_at(text_[at_], value)) return false;
     value.begin = static_cast<std::uint32_t>(begin);
@@ -266,8 +279,8 @@ class Reader {
     if (is_whole && read_whole_number(value, is_negative, 10)) return true;
     at_ = end;
     double number = 0;
-    if (std::from_chars(text_.data() + start, text_.data() + end, number).ec != std::errc())
-      return fail("number out of range");
+    const bool fits = std::from_chars(text_.data() + start, text_.data() + end, number).ec == std::errc();
+    if (!fits && !is_below_one(text_.substr(start, end - start))) return fail("number out of range");
     return set(value, is_negative ? -number : number);
   }
 
@@ -289,14 +302,15 @@ class Reader {
     return skip_digits() > 0;
   }
 
-  // False where it does not fit 64 bits; neither does "-0", which only a fraction can hold.
+  // False where it does not fit 64 bits.
   bool read_whole_number(Json& value, bool is_negative, int base) {
     constexpr std::uint64_t LOWEST = std::uint64_t{1} << 63;
     std::uint64_t number = 0;
     const char* const begin = text_.data() + at_;
     const auto [end, error] = std::from_chars(begin, text_.data() + text_.size(), number, base);
-    if (error != std::errc() || (is_negative && (number == 0 || number > LOWEST))) return false;
+    if (error != std::errc() || (is_negative && number > LOWEST)) return false;
     at_ += static_cast<std::size_t>(end - begin);
+    if (is_negative && number == 0) return set(value, -0.0);  // only a fraction can hold its sign
     return set(value, is_negative ? Json(static_cast<std::int64_t>(-number)) : Json(number));
   }
 
@@ -372,6 +386,7 @@ class Reader {
   bool is_relaxed_;
   std::size_t at_ = 0;
   int depth_ = 0;
+  std::size_t values_ = 0;
   JsonFault fault_;
 };
 

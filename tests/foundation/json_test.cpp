@@ -30,6 +30,7 @@ TEST(Json, writes_back_what_it_read) {
            {"[18446744073709551616,-9223372036854775809,1e15,123456789012345680,1e16]",
             "[1.8446744073709552e19,-9.223372036854776e18,1000000000000000.0,123456789012345680,1e16]"},
            {"[0.00001,0.000001,1.25e-7]", "[0.00001,1e-6,1.25e-7]"},
+           {"[1e-400,-0.01E-99999999999999999999,5e-324]", "[0.0,-0.0,5e-324]"},
        }) {
     const auto value = parse_json(text);
     ASSERT_TRUE(value) << text << ": " << value.error().with_place(text);
@@ -55,6 +56,7 @@ TEST(Json, says_what_is_wrong_and_where) {
            {"\"\\udc00\"", "|lone surrogate in a string at line 1 column 8"},
            {"\"\\u00", "|EOF while parsing a string at line 1 column 5"},
            {"[\"ế\xFF\"]", "|invalid UTF-8 at line 1 column 6"},
+           {"0.01e+400", "|number out of range at line 1 column 9"},
            {"1e400", "|number out of range at line 1 column 5"},
        })
     EXPECT_EQ(fault_of(text), fault);
@@ -74,12 +76,19 @@ TEST(Json, reads_127_levels) {
   EXPECT_FALSE(parse_json(nested(1'000'000), JsonGrammar::relaxed));
 }
 
+TEST(Json, reads_a_hundred_thousand_values) {
+  std::string objects = "[";
+  for (int i = 0; i < 49'999; ++i) objects += R"({"":0},)";
+  EXPECT_TRUE(parse_json(objects + "0]"));
+  EXPECT_EQ(parse_json(objects + "0,0]").error().message, "too many values");
+}
+
 TEST(Json, reads_the_relaxed_grammar) {
   for (const auto& [text, written] : Pairs{
            {"\uFEFF/* a */ { SvcName: 'efy', // b\n $_1: \"it's\", 'c': [1,2,], tên\\u0031: null,\u00A0} //",
             R"({"SvcName":"efy","$_1":"it's","c":[1,2],"tên1":null})"},
-           {"[0x1F, -0xa, +1, .5, 5., -.5e1, Infinity, -Infinity, NaN]",
-            "[31,-10,1,0.5,5.0,-5.0,null,null,null]"},
+           {"[0x1F, -0x0, -0xa, +1, .5, 5., -.5e1, Infinity, -Infinity, NaN]",
+            "[31,-0.0,-10,1,0.5,5.0,-5.0,null,null,null]"},
            {"'a\\\r\nb\\\u2028c\\x41\\v\\0\\'\\q\\ế\t\"'", "\"abcA\\u000b\\u0000'qế\\t\\\"\""},
        }) {
     const auto value = parse_json(text, JsonGrammar::relaxed);
