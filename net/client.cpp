@@ -2,6 +2,9 @@
 
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <malloc.h>
+
+#include <cstring>
 
 #include "foundation/text.hpp"
 #include "foundation/url.hpp"
@@ -17,6 +20,28 @@ struct CurlDeleter {
 
 template <class T>
 using Curl = std::unique_ptr<T, CurlDeleter>;
+
+// The library copies bodies and headers, and with them passwords and cookies, into blocks of its own.
+void free_wiped(void* block) {
+  if (block) wipe(std::span(static_cast<char*>(block), malloc_usable_size(block)));
+  std::free(block);
+}
+
+void* resize_wiped(void* block, std::size_t size) {
+  void* const resized = std::malloc(size);
+  if (!resized || !block) return resized;
+  std::memcpy(resized, block, std::min(size, malloc_usable_size(block)));
+  free_wiped(block);
+  return resized;
+}
+
+Curl<CURL> new_handle() {
+  static const CURLcode started =
+      curl_global_init_mem(CURL_GLOBAL_DEFAULT, std::malloc, free_wiped, resize_wiped, strdup, std::calloc);
+  Curl<CURL> handle(started == CURLE_OK ? curl_easy_init() : nullptr);
+  if (!handle) throw std::bad_alloc();
+  return handle;
+}
 
 class TextList {
  public:
@@ -42,11 +67,20 @@ bool is_one_line(std::string_view text) {
       text, [](unsigned char byte) { return (byte < 0x20 && byte != '\t') || byte == 0x7F; });
 }
 
+using Clock = std::chrono::steady_clock;
+
+// A short body that nobody wants is read all the same, since its connection could not serve again otherwise.
+constexpr std::size_t IGNORED_BODY_LIMIT = 64 << 10;
+constexpr auto IGNORED_BODY_PATIENCE = std::chrono::seconds(1);
+
 // One request under way.
 class Transfer {
  public:
-  Transfer(const OutgoingRequest& request, const std::atomic<bool>& unwanted)
-      : request_(request), unwanted_(unwanted) {}
+  Transfer(CURL* curl, const OutgoingRequest& request, const std::atomic<bool>& unwanted)
+      : curl_(curl), request_(request), unwanted_(unwanted) {}
+  Transfer(const Transfer&) = delete;
+  Transfer& operator=(const Transfer&) = delete;
+  ~Transfer() { curl_easy_reset(curl_); }  // its connection stays
 
   Result<IncomingResponse> run() {
     const auto url = parse_url(request_.url);
@@ -64,22 +98,24 @@ class Transfer {
     if (!request_.addresses.empty()) pin_addresses(*url);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_WRITEFUNCTION, &Transfer::take_body);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's "200" is no answer
     set(CURLOPT_HEADERDATA, this);
     set(CURLOPT_HEADERFUNCTION, &Transfer::take_header);
     set(CURLOPT_ERRORBUFFER, reason_.data());
-    return outcome(curl_easy_perform(curl_.get()));
+    return outcome(curl_easy_perform(curl_));
   }
 
  private:
   template <class Value>
   void set(CURLoption option, Value value) {
-    if (curl_easy_setopt(curl_.get(), option, value) == CURLE_OUT_OF_MEMORY) throw std::bad_alloc();
+    if (curl_easy_setopt(curl_, option, value) == CURLE_OUT_OF_MEMORY) throw std::bad_alloc();
   }
 
   void set_method_and_body() {
-    const bool posts = !request_.form.empty() || !request_.body.empty() || request_.method == "POST";
+    const std::string_view body = request_.secret_body ? request_.secret_body->view() : request_.body;
+    const bool posts = !request_.form.empty() || !body.empty() || request_.method == "POST";
     if (!request_.form.empty()) {
-      form_.reset(curl_mime_init(curl_.get()));
+      form_.reset(curl_mime_init(curl_));
       for (const FormPart& part : request_.form) {
         curl_mimepart* const added = curl_mime_addpart(form_.get());
         curl_mime_name(added, part.name.c_str());
@@ -89,8 +125,8 @@ class Transfer {
       }
       set(CURLOPT_MIMEPOST, form_.get());
     } else if (posts) {
-      set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
-      set(CURLOPT_POSTFIELDS, request_.body.data());
+      set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+      set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
     }
     if (request_.method == "HEAD") set(CURLOPT_NOBODY, 1L);
     if (request_.method != (posts ? "POST" : "GET")) set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
@@ -107,16 +143,19 @@ class Transfer {
   void set_limits() {
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_PROTOCOLS_STR, "http,https");
-    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, "https");
+    set(CURLOPT_HTTP_VERSION,
+        static_cast<long>(CURL_HTTP_VERSION_1_1));  // the buffers of HTTP/2 are not wiped
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_limit.count()));
     set(CURLOPT_TIMEOUT_MS, static_cast<long>(request_.total_limit.count()));
-    const bool may_go_elsewhere = request_.addresses.empty();
-    set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 && may_go_elsewhere ? 1L : 0L);
+    set(CURLOPT_FOLLOWLOCATION, follows_redirects() ? 1L : 0L);
     set(CURLOPT_MAXREDIRS, static_cast<long>(request_.redirects));
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFODATA, this);
-    set(CURLOPT_XFERINFOFUNCTION, &Transfer::stop_when_unwanted);
+    set(CURLOPT_XFERINFOFUNCTION, &Transfer::take_progress);
   }
+
+  bool follows_redirects() const { return request_.redirects > 0 && request_.addresses.empty(); }
 
   // The library itself knows these variables, but not in the way that Debian builds it.
   void set_trust() {
@@ -133,14 +172,7 @@ class Transfer {
   }
 
   static std::size_t take_header(char* data, std::size_t, std::size_t size, Transfer* transfer) {
-    std::string_view line(data, size);
-    while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
-    const std::size_t colon = line.find(':');
-    if (line.starts_with("HTTP/"))
-      transfer->response_ = {};  // what came before a redirect or a "100 Continue"
-    else if (colon != line.npos)
-      transfer->response_.headers.add(std::string(line.substr(0, colon)),
-                                      std::string(trim(line.substr(colon + 1))));
+    transfer->take_line(std::string_view(data, size));
     return size;
   }
 
@@ -148,23 +180,43 @@ class Transfer {
     return transfer->take(std::string_view(data, size)) ? size : 0;
   }
 
-  static int stop_when_unwanted(Transfer* transfer, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-    return transfer->unwanted_ ? 1 : 0;
+  static int take_progress(Transfer* transfer, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    return transfer->goes_on(received + sent) ? 0 : 1;
   }
 
-  std::unexpected<ServiceError> too_large() const {
-    return failure("response_too_large", fmt::format("response exceeds {} bytes", request_.response_limit));
+  void take_line(std::string_view line) {
+    if (answered_) return;  // it stands behind the body
+    moved_ = Clock::now();
+    while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+    const std::size_t colon = line.find(':');
+    if (line.empty())
+      end_head();
+    else if (line.starts_with("HTTP/"))
+      response_ = {};  // what came before a redirect or a "100 Continue"
+    else if (colon != line.npos)
+      response_.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+  }
+
+  void end_head() {
+    long status = 0;
+    curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &status);
+    response_.status = static_cast<unsigned>(status);
+    const bool leads_on = follows_redirects() && status / 100 == 3 && response_.headers.first("location");
+    if (status >= 200 && !leads_on) answered_ = Clock::now();
   }
 
   bool take(std::string_view piece) {
-    if (received_ == 0) read_status();
     received_ += piece.size();
     if (!response_.succeeded()) {
-      response_.body.append(piece.substr(0, request_.response_limit - response_.body.size()));
-      return true;
+      const std::size_t limit = std::min(request_.error_body_limit, request_.response_limit);
+      response_.body.append(piece.substr(0, limit - response_.body.size()));
+      has_enough_ = received_ > limit;
+      return !has_enough_;
     }
-    if (std::max(announced_, received_) > request_.response_limit)
-      refusal_ = too_large();
+    if (request_.ignores_body) return received_ <= IGNORED_BODY_LIMIT;
+    if (std::max(announced(), received_) > request_.response_limit)
+      refusal_ =
+          failure("response_too_large", fmt::format("response exceeds {} bytes", request_.response_limit));
     else if (!request_.sink)
       response_.body.append(piece);
     else if (!request_.sink(piece))
@@ -172,47 +224,89 @@ class Transfer {
     return !refusal_;
   }
 
-  void read_status() {
-    long status = 0;
+  std::size_t announced() const {
     curl_off_t length = 0;
-    curl_easy_getinfo(curl_.get(), CURLINFO_RESPONSE_CODE, &status);
-    curl_easy_getinfo(curl_.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-    response_.status = static_cast<unsigned>(status);
-    announced_ = static_cast<std::size_t>(std::max<curl_off_t>(length, 0));
+    curl_easy_getinfo(curl_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+    return static_cast<std::size_t>(std::max<curl_off_t>(length, 0));
   }
+
+  bool goes_on(curl_off_t bytes) {
+    const auto now = Clock::now();
+    if (std::exchange(bytes_moved_, bytes) != bytes) moved_ = now;
+    has_stalled_ = request_.progress_limit != NO_TIME_LIMIT && now - moved_ > request_.progress_limit;
+    return !unwanted_ && !has_stalled_ && !(needs_no_body() && now - *answered_ > IGNORED_BODY_PATIENCE);
+  }
+
+  bool needs_no_body() const { return answered_ && response_.succeeded() && request_.ignores_body; }
 
   Result<IncomingResponse> outcome(CURLcode code) {
     if (refusal_) return *refusal_;
-    const std::string reason = reason_[0] ? reason_.data() : curl_easy_strerror(code);
+    if (code == CURLE_OK && !answered_) return failure("request_failed", "the answer ends within its head");
+    if (code == CURLE_OK || has_enough_ || needs_no_body()) return std::move(response_);
+
+    std::string reason = reason_[0] ? reason_.data() : curl_easy_strerror(code);
+    if (has_stalled_) reason = fmt::format("no progress for {} ms", request_.progress_limit.count());
+    if (!answered_) return failure(has_stalled_ ? "timed_out" : kind_of(code), reason);
+    if (response_.succeeded()) return failure("response_unreadable", reason);
+    response_.body.clear();
+    return std::move(response_);
+  }
+
+  static const char* kind_of(CURLcode code) {
     switch (code) {
-      case CURLE_OK:
-        read_status();
-        return std::move(response_);
       case CURLE_OPERATION_TIMEDOUT:
-        return failure("timed_out", reason);
+        return "timed_out";
       case CURLE_COULDNT_RESOLVE_HOST:
       case CURLE_COULDNT_RESOLVE_PROXY:
       case CURLE_COULDNT_CONNECT:
       case CURLE_SSL_CONNECT_ERROR:
       case CURLE_PEER_FAILED_VERIFICATION:
-        return failure("connect_failed", reason);
+        return "connect_failed";
       default:
-        return failure("request_failed", reason);
+        return "request_failed";
     }
   }
 
+  CURL* const curl_;
   const OutgoingRequest& request_;
   const std::atomic<bool>& unwanted_;
-  Curl<CURL> curl_{curl_easy_init()};
   Curl<curl_mime> form_;
   TextList headers_, resolved_;
   std::array<char, CURL_ERROR_SIZE> reason_{};
+
   IncomingResponse response_;
-  std::size_t received_ = 0, announced_ = 0;
+  std::optional<Clock::time_point> answered_;  // when the head of the last answer was complete
+  std::size_t received_ = 0;
+  curl_off_t bytes_moved_ = 0;
+  Clock::time_point moved_ = Clock::now();
+  bool has_stalled_ = false, has_enough_ = false;
   std::optional<std::unexpected<ServiceError>> refusal_;
 };
 
 }  // namespace
+
+// The library keeps connections with the handle that made them.
+struct KeptConnection::State {
+  std::mutex turn;
+  const Curl<CURL> handle = new_handle();
+};
+
+KeptConnection::KeptConnection() : state_(std::make_shared<State>()) {}
+
+namespace {
+
+Result<IncomingResponse> perform(const OutgoingRequest& request, const std::atomic<bool>& unwanted) {
+  const KeptConnection connection =
+      request.connection && request.addresses.empty() ? *request.connection : KeptConnection();
+  std::lock_guard lock(connection.state().turn);
+  return Transfer(connection.state().handle.get(), request, unwanted).run();
+}
+
+}  // namespace
+
+bool was_answered(const ServiceError& error) {
+  return error.code == "response_unreadable" || error.code == "response_too_large" || error.code == "aborted";
+}
 
 std::string IncomingResponse::status_text() const {
   const std::string reason = reason_phrase(status);
@@ -221,7 +315,7 @@ std::string IncomingResponse::status_text() const {
 
 Result<IncomingResponse> fetch_now(const OutgoingRequest& request) {
   const std::atomic<bool> unwanted = false;
-  return Transfer(request, unwanted).run();
+  return perform(request, unwanted);
 }
 
 Task<Result<IncomingResponse>> fetch(OutgoingRequest request) {
@@ -229,7 +323,7 @@ Task<Result<IncomingResponse>> fetch(OutgoingRequest request) {
     std::shared_ptr<std::atomic<bool>> flag = std::make_shared<std::atomic<bool>>(false);
     ~Unwanted() { *flag = true; }
   } unwanted;
-  auto run = [request = std::move(request), flag = unwanted.flag] { return Transfer(request, *flag).run(); };
+  auto run = [request = std::move(request), flag = unwanted.flag] { return perform(request, *flag); };
   co_return co_await run_blocking(std::move(run));
 }
 

@@ -59,9 +59,10 @@ Task<error_code> write_all(ByteStream& stream, std::array<asio::const_buffer, 2>
 
 std::string reason_phrase(unsigned status) {
   namespace http = boost::beast::http;
-  return http::int_to_status(status) == http::status::unknown
-             ? ""
-             : http::obsolete_reason(http::int_to_status(status));
+  const bool is_unregistered =
+      status == 444 || status == 499 || status == 599;  // yet Beast has words for them
+  if (is_unregistered || http::int_to_status(status) == http::status::unknown) return "";
+  return http::obsolete_reason(http::int_to_status(status));
 }
 
 Task<error_code> write_response(ByteStream& stream, const HttpResponse& response, ResponseForm form) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "net/server.hpp"
 #include "raw_client.hpp"
 #include "tests/support/tls_files.hpp"
@@ -16,6 +18,8 @@ using testing::TlsFiles;
 HttpResponse reply_to(const HttpRequest& request) {
   if (request.query == "moved")
     return {.status = 302, .headers = {{"location", "/service?there"}}, .body = "moved"};
+  if (request.query && request.query->starts_with("to="))
+    return {.status = 302, .headers = {{"location", request.query->substr(3)}}};
   if (request.query == "broken") return text_response(500, std::string(5000, 'x'));
   std::string text = request.method + ' ' + request.query.value_or("") + '\n';
   for (const auto& [name, value] : request.headers)
@@ -49,6 +53,38 @@ class Service {
   HttpServer server_;
 };
 
+// Takes one connection and gives each request on it the next answer, byte for byte. Then it hangs up, or
+// stays silent until the client does.
+class ScriptedService {
+ public:
+  enum class Then { hangs_up, stays_silent };
+
+  ScriptedService(std::vector<std::string> answers, Then then) {
+    auto bound = BoundSocket::open("127.0.0.1", 0).value();
+    url = "http://127.0.0.1:" + std::to_string(bound.port());
+    thread_ = std::jthread([listening = bound.release(), answers = std::move(answers), then] {
+      pollfd caller{listening.get(), POLLIN, 0};
+      poll(&caller, 1, -1);
+      const Descriptor client(accept(listening.get(), nullptr, nullptr));
+      char request[4096];
+      for (const std::string& answer : answers)
+        if (recv(client.get(), request, sizeof request, 0) > 0)
+          send(client.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+      while (then == Then::stays_silent && recv(client.get(), request, sizeof request, 0) > 0) continue;
+    });
+  }
+
+  std::string url;
+
+ private:
+  std::jthread thread_;
+};
+
+std::string told(const Result<IncomingResponse>& got) {
+  if (got) return got->status_text() + '|' + got->body;
+  return std::string(got.error().code) + (was_answered(got.error()) ? ", answered" : "");
+}
+
 TEST(OutgoingRequests, send_what_they_are_given_and_no_more) {
   Service service;
   const auto got =
@@ -66,6 +102,11 @@ TEST(OutgoingRequests, send_what_they_are_given_and_no_more) {
                 ->body,
             "POST c\nContent-Type: application/json\n{}");
   EXPECT_EQ(fetch_now({.url = service.url("d")})->body, "GET d\n");
+  const auto password = std::make_shared<SecretText>(SecretText::copy_of("mật khẩu"));
+  EXPECT_EQ(fetch_now({.method = "POST", .url = service.url("e"), .secret_body = password})->body,
+            "POST e\nmật khẩu");
+  EXPECT_EQ(fetch_now({.url = service.url("f", "a:b@127.0.0.1")})->body,
+            "GET f\nAuthorization: Basic YTpi\n");
 }
 
 TEST(OutgoingRequests, send_forms_in_parts) {
@@ -88,10 +129,55 @@ TEST(OutgoingRequests, send_forms_in_parts) {
                 "\r\nContent-Disposition: form-data; name=\"chunk\"\r\n\r\n1\r\n" + boundary + "--\r\n");
 }
 
-TEST(OutgoingRequests, follow_redirects_only_when_asked) {
-  Service service;
-  EXPECT_EQ(service.ask({.url = service.url("moved")})->status_text(), "302 Found");
-  EXPECT_EQ(service.ask({.url = service.url("moved"), .redirects = 1})->body, "GET there\n");
+TEST(OutgoingRequests, follow_redirects_only_when_asked_and_only_to_https) {
+  const TlsFiles files("localhost");
+  Service secure(TlsIdentity::from_files(files.certificate, files.key).value()), plain;
+  const auto ask = [&](std::string query, unsigned redirects) {
+    return told(secure.ask({.url = secure.url(query, "localhost"), .redirects = redirects}));
+  };
+  setenv("SSL_CERT_FILE", files.certificate.c_str(), 1);
+  EXPECT_EQ(ask("moved", 0), "302 Found|moved");
+  EXPECT_EQ(ask("moved", 1), "200 OK|GET there\n");
+  EXPECT_EQ(ask("to=/service?moved", 1), "request_failed");
+  EXPECT_EQ(ask("to=" + plain.url("a"), 5), "request_failed");
+  unsetenv("SSL_CERT_FILE");
+}
+
+TEST(OutgoingRequests, tell_no_answer_from_a_body_that_does_not_come) {
+  using enum ScriptedService::Then;
+  const auto half = [](std::string status) {
+    return "HTTP/1.1 " + status + " \r\ncontent-length: 99\r\n\r\nabcde";
+  };
+  const struct {
+    std::string answer;
+    ScriptedService::Then then;
+    OutgoingRequest request;
+    std::string expected;
+  } cases[] = {
+      {"", hangs_up, {}, "request_failed"},
+      {"HTTP/1.1 200 OK\r\n", hangs_up, {}, "request_failed"},
+      {"", stays_silent, {.total_limit = NO_TIME_LIMIT, .progress_limit = 50ms}, "timed_out"},
+      {half("200"), hangs_up, {}, "response_unreadable, answered"},
+      {half("200"), stays_silent, {.progress_limit = 1s}, "response_unreadable, answered"},
+      {half("202"), hangs_up, {.ignores_body = true}, "202 Accepted|"},
+      {half("200"), stays_silent, {.total_limit = NO_TIME_LIMIT, .ignores_body = true}, "200 OK|"},
+      {half("599"), hangs_up, {}, "599 <unknown status code>|"},
+      {half("404"), stays_silent, {.error_body_limit = 3}, "404 Not Found|abc"},
+  };
+  for (auto [answer, then, request, expected] : cases) {
+    const ScriptedService service({answer}, then);
+    request.url = service.url;
+    EXPECT_EQ(told(fetch_now(request)), expected) << answer;
+  }
+}
+
+TEST(OutgoingRequests, of_a_series_share_one_connection) {
+  const std::string head = "HTTP/1.1 200 OK\r\ncontent-length: 1\r\n\r\n";
+  const ScriptedService service({head + "a", head + "b", head + "c"}, ScriptedService::Then::stays_silent);
+  const KeptConnection kept;
+  EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|a");
+  EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept, .ignores_body = true})), "200 OK|");
+  EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|c");
 }
 
 TEST(OutgoingRequests, stop_reading_at_their_limit) {
