@@ -100,25 +100,32 @@ namespace {
 
 class GrowingPool {
  public:
+  void set_limits(PoolLimits limits) {
+    std::lock_guard lock(mutex_);
+    limits_ = limits;
+  }
+
   void submit(std::function<void()> job) {
     std::lock_guard lock(mutex_);
     if (stopping_) return;  // whoever waits for it is being ended too
     // First the thread: when there can be none, the caller fails, and so must its job.
-    if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
+    if (jobs_.size() >= idle_ && threads_.size() < limits_.threads) threads_.emplace_back([this] { work(); });
     jobs_.push_back(std::move(job));
     work_.notify_one();
   }
 
-  // Finishes what was submitted and ends the threads.
+  // Drops the jobs that have not begun, and waits for the others.
   void join() {
-    std::vector<std::thread> threads;
+    std::deque<std::function<void()>> dropped;
+    std::vector<std::jthread> threads;
     {
       std::lock_guard lock(mutex_);
       stopping_ = true;
+      dropped.swap(jobs_);
       threads.swap(threads_);
+      threads.push_back(std::move(retired_));
     }
     work_.notify_all();
-    for (std::thread& thread : threads) thread.join();
   }
 
  private:
@@ -126,9 +133,10 @@ class GrowingPool {
     std::unique_lock lock(mutex_);
     while (true) {
       ++idle_;
-      work_.wait(lock, [this] { return stopping_ || !jobs_.empty(); });
+      work_.wait_for(lock, limits_.idle_time, [this] { return stopping_ || !jobs_.empty(); });
       --idle_;
-      if (jobs_.empty()) return;
+      if (stopping_) return;
+      if (jobs_.empty()) return retire(lock);
       auto job = std::move(jobs_.front());
       jobs_.pop_front();
       lock.unlock();
@@ -138,10 +146,20 @@ class GrowingPool {
     }
   }
 
+  // No thread can join itself, so each joins the one that retired before it.
+  void retire(std::unique_lock<std::mutex>& lock) {
+    const auto own = std::ranges::find(threads_, std::this_thread::get_id(), &std::jthread::get_id);
+    const std::jthread before = std::exchange(retired_, std::move(*own));
+    threads_.erase(own);
+    lock.unlock();
+  }
+
   std::mutex mutex_;
   std::condition_variable work_;
+  PoolLimits limits_;
   std::deque<std::function<void()>> jobs_;
-  std::vector<std::thread> threads_;
+  std::vector<std::jthread> threads_;
+  std::jthread retired_;
   std::size_t idle_ = 0;
   bool stopping_ = false;
 };
@@ -154,6 +172,7 @@ class PoolService final : public asio::execution_context::service, public Blocki
 
   explicit PoolService(asio::execution_context& context) : service(context) {}
   void submit(std::function<void()> job) override { pool_.submit(std::move(job)); }
+  void set_limits(PoolLimits limits) { pool_.set_limits(limits); }
   void join() { pool_.join(); }
 
  private:
@@ -328,7 +347,8 @@ struct Runtime::State {
   std::vector<std::thread> workers;
 };
 
-Runtime::Runtime(unsigned workers) : state_(std::make_unique<State>()) {
+Runtime::Runtime(unsigned workers, PoolLimits pool) : state_(std::make_unique<State>()) {
+  asio::use_service<PoolService>(state_->context).set_limits(pool);
   std::signal(SIGPIPE, SIG_IGN);  // a peer that leaves while it is written to must not end this process
   for (unsigned i = 0; i < workers; ++i) state_->workers.emplace_back([this] { state_->context.run(); });
 }

@@ -248,8 +248,9 @@ class Channel {
   Event ready_, room_;
 };
 
-// Threads for calls that block. Their number grows with demand, since one of them may wait for a person while
-// others queue for the token.
+// Threads for calls that block. They come with demand, up to a limit beyond which calls queue, and go when
+// they have been idle for a while. Who waits for something that only one may have does so in its task
+// (`turns.hpp`).
 class BlockingPool {
  public:
   static BlockingPool& of(const asio::any_io_executor& executor);
@@ -281,23 +282,25 @@ struct BlockingOutcome<void> {
   }
 };
 
-// Runs `call` on the blocking pool. If the waiting task is cancelled, the call still runs to its end; so it
-// must own all that it touches.
+// Runs `call` on the blocking pool. If the waiting task is cancelled, a call that has not begun is dropped,
+// and one that has still runs to its end; so it must own all that it touches.
 template <class Call, class Value = std::invoke_result_t<Call&>>
 Task<Value> run_blocking(Call call) {
   auto outcome = std::make_shared<BlockingOutcome<Value>>();
-  auto owned_call = std::make_shared<Call>(std::move(call));
+  const auto wanted = std::make_shared<std::optional<Call>>(std::move(call));
   const auto executor = co_await asio::this_coro::executor;
-  BlockingPool::of(executor).submit([outcome, owned_call = std::move(owned_call)]() mutable {
+  BlockingPool::of(executor).submit([outcome, queued = std::weak_ptr(wanted)] {
+    const auto begun = queued.lock();
+    if (!begun) return;
     try {
       if constexpr (std::is_void_v<Value>)
-        (*owned_call)();
+        (**begun)();
       else
-        outcome->value.emplace((*owned_call)());
+        outcome->value.emplace((**begun)());
     } catch (...) {
       outcome->error = std::current_exception();
     }
-    owned_call.reset();
+    begun->reset();
     outcome->done.fire();
   });
   co_await outcome->done.wait();
@@ -361,11 +364,16 @@ Task<std::optional<T>> with_limit(std::chrono::nanoseconds limit, Task<T> task) 
   co_return std::move(*outcome);
 }
 
+struct PoolLimits {
+  std::size_t threads = 64;
+  Milliseconds idle_time = std::chrono::seconds(10);
+};
+
 // Two worker threads and the blocking pool. The destructor cancels every task and waits until they have
-// unwound, then for the calls on the blocking pool.
+// unwound, then for the calls that have begun on the blocking pool.
 class Runtime {
  public:
-  explicit Runtime(unsigned workers = 2);
+  explicit Runtime(unsigned workers = 2, PoolLimits pool = {});
   ~Runtime();
   Runtime(const Runtime&) = delete;
   Runtime& operator=(const Runtime&) = delete;

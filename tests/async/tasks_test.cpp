@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <thread>
 
 #include "async/async.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -193,6 +195,29 @@ TEST(Channels, keep_order_and_hold_the_sender_back) {
   EXPECT_EQ(runtime.run(with_limit(5ms, channel.send(-1))), std::nullopt);
   EXPECT_EQ(runtime.run(count_in_order(channel)), 10'000);
   EXPECT_FALSE(runtime.run(channel.send(-1)));
+}
+
+TEST(BlockingPool, drops_a_queued_call_whose_caller_has_gone) {
+  Runtime runtime(2, {.threads = 1});
+  std::promise<void> begun, let_go;
+  runtime.spawn(run_blocking([&] {
+    begun.set_value();
+    let_go.get_future().wait();
+  }));
+  begun.get_future().wait();
+  std::atomic<bool> ran = false;
+  EXPECT_FALSE(runtime.run(end_within(20ms, run_blocking([&] { ran = true; }))));
+  let_go.set_value();
+  runtime.run(run_blocking([] {}));
+  EXPECT_FALSE(ran);
+}
+
+TEST(BlockingPool, ends_idle_threads_and_starts_new_ones) {
+  Runtime runtime(2, {.threads = 1, .idle_time = 10ms});
+  for (int round = 0; round < 3; ++round) {
+    const pid_t thread = runtime.run(run_blocking([] { return gettid(); }));
+    EXPECT_TRUE(testing::wait_until([&] { return tgkill(getpid(), thread, 0) != 0; }));
+  }
 }
 
 }  // namespace
