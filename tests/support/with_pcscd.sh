@@ -25,9 +25,6 @@ else
   mount -t tmpfs pcscd /run/pcscd
 fi
 
-as_root=()
-[ "$(id -u)" = 0 ] || as_root=(sudo)
-
 token_options=()
 with_token=yes
 if [ "${1:-}" = --no-token ]; then
@@ -42,7 +39,8 @@ fi
 scratch=$(mktemp -d)
 started=()
 clean_up() {
-  [ ${#started[@]} = 0 ] || "${as_root[@]}" kill "${started[@]}" 2>/dev/null || true
+  [ ${#started[@]} = 0 ] || kill "${started[@]}" 2>/dev/null || true
+  exec 9>&-
   wait || true
   rm -rf "$scratch"
 }
@@ -58,8 +56,14 @@ wait_for() {  # wait_for <what> <test...>
 }
 
 if [ ! -S /run/pcscd/pcscd.comm ]; then
-  "${as_root[@]}" pcscd --foreground --critical >"$scratch/pcscd.log" 2>&1 &
-  started+=($!)
+  as_root=()
+  if [ "$(id -u)" != 0 ]; then
+    echo "The PC/SC daemon, which programs reach tokens through, is not running. Only root can start it, so sudo may ask for your password." >&2
+    sudo -v 2>/dev/null || { echo "Have root run 'systemctl start pcscd.socket', or 'pcscd', and try again." >&2; exit 1; }
+    as_root=(sudo -n)
+  fi
+  # It ends when this pipe closes: a signal would need root again.
+  exec 9> >("${as_root[@]}" sh -c 'trap "" INT; pcscd --foreground --critical & read -r _; kill $!; wait' >"$scratch/pcscd.log" 2>&1)
   wait_for pcscd test -S /run/pcscd/pcscd.comm
 fi
 
@@ -69,10 +73,10 @@ if [ -n "$with_token" ]; then
   [ -x "$program" ] || { echo "with_pcscd.sh: build the target software-token first, or name it in SOFTWARE_TOKEN" >&2; exit 1; }
   export TOKEN_CONTROL=$scratch/control
   mkfifo "$TOKEN_CONTROL"
-  "$program" "${token_options[@]}" <>"$TOKEN_CONTROL" >"$scratch/token.log" 2>&1 &
+  "$program" "${token_options[@]}" <>"$TOKEN_CONTROL" >"$scratch/token.log" 2>&1 9>&- &
   started+=($!)
   wait_for "the software token" grep -q '^PIN' "$scratch/token.log"
   cat "$scratch/token.log" >&2
 fi
 
-"$@"
+"$@" 9>&-

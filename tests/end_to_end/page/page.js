@@ -25,6 +25,7 @@ function onDemand(id, event, action) {
       log("bad", error.message);
     }
     controls.forEach((control) => (control.disabled = false));
+    element(id).focus(); // a disabled control loses it
     element("state").textContent = "ready";
   });
 }
