@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -10,15 +11,20 @@
 #include <vector>
 
 // XML 1.0 in UTF-8, whatever encoding a declaration names. Document types are refused, so the only entities
-// are the five predefined ones. At most 1,000 elements may be open.
+// are the five predefined ones. At most 1,000 elements may be open, and a namespace name has at most 2,048
+// bytes.
 namespace vezuz_izev {
 
 struct XmlFault {
   enum class Kind {
     malformed,
-    doctype,            // a document type declaration
-    unknown_entity,     // a reference to anything but the predefined entities
-    undeclared_prefix,  // on an attribute
+    not_utf8,
+    other_encoding,  // named by a declaration; only a copy for signing minds it
+    doctype,         // a document type declaration
+    unknown_entity,  // a reference to anything but the predefined entities
+    bad_character_reference,
+    bad_attribute,      // malformed or repeated
+    undeclared_prefix,  // the reader lets it pass; the canonical form minds it on attributes
     too_deep,
     unfinished,  // no element at all, or the text ends inside one
     second_root,
@@ -26,9 +32,21 @@ struct XmlFault {
     cdata_outside_root,
   };
 
+  enum class Place {
+    elsewhere,  // outside the root, or in a comment
+    element_name,
+    attribute_name,  // or between attributes
+    attribute_value,
+    namespace_value,  // of xmlns or xmlns:p
+    text,
+    cdata,
+    instruction,
+  };
+
   Kind kind = Kind::malformed;
   std::string message;     // "mismatched tag at line 3 column 14"
   std::size_t offset = 0;  // where in the text, in bytes
+  Place place = Place::elsewhere;
 };
 
 template <class T>
@@ -125,13 +143,22 @@ std::string escape_xml(std::string_view text, std::string_view characters = "&<>
 
 enum class XmlComments { dropped, kept };
 
+// An element that was cut out of its document has lost its ancestors' declarations. Where they are passed, an
+// attribute with such a prefix is ordered by its whole name among those without a namespace.
+enum class UndeclaredPrefixes { refused, passed };
+
 // Canonical XML 1.0 of a whole document.
-XmlResult<std::string> canonical_xml(std::string_view document, XmlComments comments = XmlComments::dropped);
+XmlResult<std::string> canonical_xml(std::string_view document, XmlComments comments = XmlComments::dropped,
+                                     UndeclaredPrefixes prefixes = UndeclaredPrefixes::refused);
 
 // Canonical XML 1.0 of the element whose start tag begins at `offset`, where it stands: with the namespaces
 // and xml: attributes that it inherits. This is what a signature's reference to an element, and its
-// SignedInfo, are digested by.
+// SignedInfo, are digested by. What follows the element is not read.
 XmlResult<std::string> canonical_xml_element(std::string_view document, std::size_t offset,
                                              XmlComments comments = XmlComments::dropped);
+
+// Either of the two without comments, piece by piece. `sink` must not throw.
+XmlResult<void> write_canonical_xml(std::string_view document, std::optional<std::size_t> element_offset,
+                                    const std::function<void(std::string_view)>& sink);
 
 }  // namespace vezuz_izev

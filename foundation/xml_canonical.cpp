@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "foundation/xml.hpp"
 #include "foundation/xml_parser.hpp"
@@ -17,9 +18,9 @@ constexpr XmlEscapes VALUE_ESCAPES = xml_escapes(
 class CanonicalWriter : public XmlParser {
  public:
   // Writes the element that begins at `start`, or the whole document without one.
-  CanonicalWriter(std::string_view document, std::optional<std::size_t> start, XmlComments comments)
-      : XmlParser(document), start_(start), is_writing_(!start) {
-    output_.reserve(start ? 0 : document.size() + document.size() / 8);
+  CanonicalWriter(std::string_view document, std::optional<std::size_t> start, XmlComments comments,
+                  UndeclaredPrefixes prefixes = UndeclaredPrefixes::refused)
+      : XmlParser(document), start_(start), prefixes_(prefixes), is_writing_(!start) {
     XML_SetCharacterDataHandler(expat(), [](void* self, const char* text, int size) {
       static_cast<CanonicalWriter*>(self)->on_text({text, static_cast<std::size_t>(size)});
     });
@@ -32,14 +33,24 @@ class CanonicalWriter : public XmlParser {
       });
   }
 
-  XmlResult<std::string> write() {
+  XmlResult<void> write(const std::function<void(std::string_view)>& sink) {
     while (advance()) {
+      sink(output_);
+      output_.clear();
     }
     if (fault) return std::unexpected(std::move(*fault));
-    return std::move(output_);
+    if (start_ && element_depth_ == 0)
+      return std::unexpected(XmlFault{XmlFault::Kind::malformed, "no element begins there", *start_});
+    return {};
   }
 
-  bool has_found_start() const { return !start_ || element_depth_ > 0; }
+  XmlResult<std::string> write_whole(std::size_t expected_size) {
+    std::string whole;
+    whole.reserve(expected_size);
+    auto written = write([&](std::string_view piece) { whole += piece; });
+    if (!written) return std::unexpected(std::move(written.error()));
+    return whole;
+  }
 
  private:
   struct Attribute {
@@ -84,7 +95,7 @@ class CanonicalWriter : public XmlParser {
 
   void on_end(std::string_view name) override {
     if (is_writing_) output_.append("</").append(name).append(">");
-    if (depth() == element_depth_) is_writing_ = false;
+    if (depth() == element_depth_) return end_early();
     while (!inherited_.empty() && inherited_.back().depth == depth()) inherited_.pop_back();
     namespaces_.close();
   }
@@ -123,8 +134,12 @@ class CanonicalWriter : public XmlParser {
       const std::string_view name = pair[0], prefix = xml_prefix(name);
       if (name == "xmlns" || prefix == "xmlns") continue;
       const auto uri = prefix.empty() ? std::string_view() : namespaces_.find(prefix);
-      if (!uri) return stop(XmlFault::Kind::undeclared_prefix, "attribute namespace prefix is not declared");
-      attributes_.push_back({*uri, prefix.empty() ? name : name.substr(prefix.size() + 1), name, pair[1]});
+      if (!uri && prefixes_ == UndeclaredPrefixes::refused)
+        return stop(XmlFault::Kind::undeclared_prefix, XmlFault::Place::attribute_name,
+                    "attribute namespace prefix is not declared");
+      const bool has_namespace = uri && !prefix.empty();
+      attributes_.push_back(
+          {uri.value_or(""), has_namespace ? name.substr(prefix.size() + 1) : name, name, pair[1]});
     }
     if (is_apex) add_inherited_attributes();
     std::ranges::sort(attributes_);
@@ -136,9 +151,11 @@ class CanonicalWriter : public XmlParser {
 
   // The nearest value of every xml: attribute that the element does not have itself.
   void add_inherited_attributes() {
+    std::set<std::string_view> names;
+    for (const auto& own : attributes_) names.insert(own.name);
     for (auto inherited = inherited_.rbegin(); inherited != inherited_.rend(); ++inherited) {
       const std::string_view name = inherited->name;
-      if (std::ranges::find(attributes_, name, &Attribute::name) == attributes_.end())
+      if (names.insert(name).second)
         attributes_.push_back({XML_NAMESPACE, name.substr(4), name, inherited->value});
     }
   }
@@ -150,7 +167,8 @@ class CanonicalWriter : public XmlParser {
   }
 
   std::optional<std::size_t> start_;
-  std::string output_;
+  UndeclaredPrefixes prefixes_;
+  std::string output_;  // of the current piece
   bool is_writing_;
   std::size_t element_depth_ = 0;  // of the element to write; 0 for the document
   XmlNamespaces namespaces_;
@@ -161,17 +179,20 @@ class CanonicalWriter : public XmlParser {
 
 }  // namespace
 
-XmlResult<std::string> canonical_xml(std::string_view document, XmlComments comments) {
-  return CanonicalWriter(document, std::nullopt, comments).write();
+XmlResult<std::string> canonical_xml(std::string_view document, XmlComments comments,
+                                     UndeclaredPrefixes prefixes) {
+  return CanonicalWriter(document, std::nullopt, comments, prefixes)
+      .write_whole(document.size() + document.size() / 8);
 }
 
 XmlResult<std::string> canonical_xml_element(std::string_view document, std::size_t offset,
                                              XmlComments comments) {
-  CanonicalWriter writer(document, offset, comments);
-  auto output = writer.write();
-  if (output && !writer.has_found_start())
-    return std::unexpected(XmlFault{XmlFault::Kind::malformed, "no element begins there", offset});
-  return output;
+  return CanonicalWriter(document, offset, comments).write_whole(0);
+}
+
+XmlResult<void> write_canonical_xml(std::string_view document, std::optional<std::size_t> element_offset,
+                                    const std::function<void(std::string_view)>& sink) {
+  return CanonicalWriter(document, element_offset, XmlComments::dropped).write(sink);
 }
 
 }  // namespace vezuz_izev

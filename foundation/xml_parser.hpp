@@ -28,7 +28,8 @@ class XmlParser {
   virtual void on_start(std::string_view name, Attributes attributes) = 0;
   virtual void on_end(std::string_view name) = 0;
 
-  void stop(XmlFault::Kind kind, std::string_view message);
+  void stop(XmlFault::Kind kind, XmlFault::Place place, std::string_view message);
+  void end_early();                             // without a fault
   std::size_t offset() const;                   // where the current event begins
   std::string_view source() const;              // and its characters
   std::size_t depth() const { return depth_; }  // of the element that begins or ends; 0 outside the root
@@ -37,13 +38,16 @@ class XmlParser {
   XML_Parser expat() const { return expat_.get(); }
 
  private:
+  bool refuses_declarations(Attributes attributes);
   void note_error(XML_Error error);
+  XmlFault::Kind kind_of(XML_Error error, XmlFault::Place place) const;
   XmlFault::Kind kind_outside_root(std::size_t offset) const;
 
   std::string_view text_;
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> expat_;
   std::size_t fed_ = 0;
   bool is_done_ = false;
+  bool has_ended_early_ = false;
   std::size_t piece_;
   std::size_t depth_ = 0;
   bool has_root_ = false;

@@ -93,5 +93,10 @@ TEST(CanonicalXml, needs_declared_prefixes_on_attributes) {
             XmlFault::Kind::undeclared_prefix);
 }
 
+TEST(CanonicalXml, passes_the_lost_prefixes_of_a_cut_out_element_when_asked) {
+  EXPECT_EQ(canonical_xml("<a z='1' xsi:nil='true' m='2'/>", XmlComments::kept, UndeclaredPrefixes::passed),
+            "<a m=\"2\" xsi:nil=\"true\" z=\"1\"></a>");
+}
+
 }  // namespace
 }  // namespace vezuz_izev

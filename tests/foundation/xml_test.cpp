@@ -101,11 +101,18 @@ TEST(XmlReader, says_why_it_refuses_a_text) {
   using Fault = XmlFault::Kind;
   for (const auto& [text, kind] : std::initializer_list<std::pair<std::string, Fault>>{
            {"<a><b></a>", Fault::malformed},
-           {"<a b='1' b='2'/>", Fault::malformed},
-           {"<a b=1/>", Fault::malformed},
+           {"<a b='1' b='2'/>", Fault::bad_attribute},
+           {"<a b=1/>", Fault::bad_attribute},
+           {"<a xmlns:='u'/>", Fault::bad_attribute},
+           {"<a xmlns='" + std::string(2049, 'u') + "'/>", Fault::bad_attribute},
            {"<a>]]></a>", Fault::malformed},
-           {"<a>\xE9</a>", Fault::malformed},
-           {"<a>&#0;</a>", Fault::malformed},
+           {"<a>\xE9</a>", Fault::not_utf8},
+           {std::string("<\0a\0/\0>\0", 8), Fault::not_utf8},
+           {std::string("\0<\0a\0/\0>", 8), Fault::not_utf8},
+           {std::string("\xFF\xFE<\0a\0/\0>\0", 10), Fault::not_utf8},
+           {"<a>&#0;</a>", Fault::bad_character_reference},
+           {"<a b='&#-1;'/>", Fault::bad_character_reference},
+           {"<a>&#65;&</a>", Fault::malformed},
            {"<a/></a>", Fault::malformed},
            {" <?xml version='1.0'?><a/>", Fault::malformed},
            {"<!DOCTYPE a><a/>", Fault::doctype},
@@ -132,6 +139,23 @@ TEST(XmlReader, says_why_it_refuses_a_text) {
   }
   EXPECT_TRUE(canonical_xml(nested(1000)));
   EXPECT_EQ(canonical_xml("<a>\n <b></c></a>").error().message, "mismatched tag at line 2 column 7");
+}
+
+TEST(XmlReader, says_in_what_part_a_fault_lies) {
+  using Place = XmlFault::Place;
+  for (const auto& [text, place] : std::initializer_list<std::pair<std::string, Place>>{
+           {"<a\xE9/>", Place::element_name},
+           {"<a b='>' c\xE9='1'/>", Place::attribute_name},
+           {"<a b=\"'>\xE9\"/>", Place::attribute_value},
+           {"<a b='&nbsp;'/>", Place::attribute_value},
+           {"<a b='&#0;'/>", Place::attribute_value},
+           {"<a b='1' xmlns:p='\xE9'/>", Place::namespace_value},
+           {"<a><!-- <b ' --><![CDATA[<?]]><?p <![CDATA[?>\xE9</a>", Place::text},
+           {"<a><![CDATA[<b>\xE9]]></a>", Place::cdata},
+           {"<a><?p \xE9?></a>", Place::instruction},
+           {"<a><!-- \xE9 --></a>", Place::elsewhere},
+       })
+    EXPECT_EQ(canonical_xml(text).error().place, place) << text;
 }
 
 TEST(XmlReader, puts_long_events_together) {

@@ -1,0 +1,70 @@
+#include "xml-signing/copy.hpp"
+
+#include <openssl/evp.h>
+
+#include <memory>
+#include <stdexcept>
+
+#include "foundation/crypto.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+void require(bool success) {
+  if (!success) throw std::runtime_error("cryptographic library failed: digest");
+}
+
+// The canonical form is hashed as it comes, and never held whole.
+XmlResult<Bytes> digest_canonical(DigestKind kind, std::string_view document,
+                                  std::optional<std::size_t> element) {
+  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> hash(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  require(hash && EVP_DigestInit(hash.get(), kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256()) == 1);
+  bool is_hashed = true;
+  auto written = write_canonical_xml(document, element, [&](std::string_view piece) {
+    is_hashed &= EVP_DigestUpdate(hash.get(), piece.data(), piece.size()) == 1;
+  });
+  if (!written) return std::unexpected(std::move(written.error()));
+  Bytes digest(static_cast<std::size_t>(EVP_MD_CTX_get_size(hash.get())));
+  require(is_hashed && EVP_DigestFinal(hash.get(), digest.data(), nullptr) == 1);
+  return digest;
+}
+
+}  // namespace
+
+std::string_view XmlCopy::reference_text() const {
+  if (reference_end_ == NOWHERE) return {};
+  return std::string_view(text_).substr(reference_begin_, reference_end_ - reference_begin_);
+}
+
+bool XmlCopy::reference_holds_signature() const {
+  return reference_begin_ < signature_offset_ && signature_offset_ < reference_end_;
+}
+
+XmlResult<Bytes> XmlCopy::digest_document(DigestKind kind) const {
+  return digest_canonical(kind, text_, std::nullopt);
+}
+
+XmlResult<Bytes> XmlCopy::digest_reference(DigestKind kind) const {
+  return digest_canonical(kind, text_, reference_begin_);
+}
+
+// An element's canonical form depends on nothing outside it but its ancestors' start tags.
+XmlResult<std::string> XmlCopy::canonical_part(std::string_view start_tags, std::string_view part) const {
+  std::string placed = open_at_signature_;
+  placed.append(start_tags).append(part);
+  return canonical_xml_element(placed, placed.size() - part.size());
+}
+
+XmlResult<Bytes> XmlCopy::digest_part(DigestKind kind, std::string_view start_tags,
+                                      std::string_view part) const {
+  auto canonical = canonical_part(start_tags, part);
+  if (!canonical) return std::unexpected(std::move(canonical.error()));
+  const ByteView bytes = as_bytes(*canonical);
+  return kind == DigestKind::sha1 ? copy_bytes(sha1(bytes)) : copy_bytes(sha256(bytes));
+}
+
+std::string XmlCopy::with_signature(std::string_view signature) && {
+  return std::move(text_.insert(signature_offset_, signature));
+}
+
+}  // namespace vezuz_izev
