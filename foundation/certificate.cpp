@@ -14,7 +14,8 @@ namespace vezuz_izev {
 
 struct Certificate::Contents {
   Bytes der;
-  ByteView serial, issuer, not_before, not_after, subject, public_key;  // whole values in `der`
+  ByteView serial, issuer, not_before, not_after, subject, public_key,
+      signature_algorithm;  // whole values in `der`
   DistinguishedName issuer_name, subject_name;
   std::shared_ptr<EVP_PKEY> key;  // none when OpenSSL does not know its kind
 
@@ -44,8 +45,7 @@ std::optional<UtcTime> read_time(ByteView der) {
   using namespace std::chrono;
   const year_month_day date{year(calendar.tm_year + 1900), month(static_cast<unsigned>(calendar.tm_mon + 1)),
                             day(static_cast<unsigned>(calendar.tm_mday))};
-  return time_point_cast<nanoseconds>(sys_days(date) + hours(calendar.tm_hour) + minutes(calendar.tm_min) +
-                                      seconds(calendar.tm_sec));
+  return sys_days(date) + hours(calendar.tm_hour) + minutes(calendar.tm_min) + seconds(calendar.tm_sec);
 }
 
 Bytes key_number(const EVP_PKEY& key, const char* name) {
@@ -63,7 +63,7 @@ bool Certificate::Contents::read_fields() {
   ByteView rest = der, ignored;
   auto certificate = der::take(rest, der::SEQUENCE);
   auto fields = certificate ? der::take(*certificate, der::SEQUENCE) : std::nullopt;
-  const bool is_signed = fields && take(*certificate, der::SEQUENCE, ignored) &&
+  const bool is_signed = fields && take(*certificate, der::SEQUENCE, signature_algorithm) &&
                          take(*certificate, der::BIT_STRING, ignored) && certificate->empty() && rest.empty();
   if (!is_signed) return false;
 
@@ -98,6 +98,13 @@ const Bytes& Certificate::der() const {
   return contents_->der;
 }
 
+const DistinguishedName& Certificate::subject_name() const {
+  return contents_->subject_name;
+}
+const DistinguishedName& Certificate::issuer_name() const {
+  return contents_->issuer_name;
+}
+
 std::string Certificate::subject() const {
   return name_text(contents_->subject_name);
 }
@@ -119,6 +126,13 @@ std::string Certificate::sha256_fingerprint() const {
   return hex_upper(sha256(contents_->der));
 }
 
+std::string Certificate::signature_algorithm() const {
+  ByteView algorithm = contents_->signature_algorithm;
+  algorithm = *der::take(algorithm, der::SEQUENCE);
+  const auto identifier = der::take(algorithm, der::OBJECT_IDENTIFIER);
+  return identifier ? der::dotted(*identifier) : "";
+}
+
 std::optional<UtcTime> Certificate::not_before() const {
   return read_time(contents_->not_before);
 }
@@ -137,6 +151,10 @@ ByteView Certificate::serial_der() const {
 }
 ByteView Certificate::public_key_der() const {
   return contents_->public_key;
+}
+
+bool Certificate::has_readable_key() const {
+  return contents_->key != nullptr;
 }
 
 std::size_t Certificate::rsa_modulus_size() const {

@@ -26,6 +26,9 @@ class Certificate {
 
   const Bytes& der() const;
 
+  const DistinguishedName& subject_name() const;
+  const DistinguishedName& issuer_name() const;
+
   // Names in the usual style: "C=VN, O=Công ty A, CN=Công ty A, UID=MST:0101234567".
   std::string subject() const;
   std::string issuer() const;
@@ -34,7 +37,8 @@ class Certificate {
 
   // The INTEGER's content octets in upper-case hexadecimal, a leading 00 included.
   std::string serial() const;
-  std::string sha256_fingerprint() const;  // 64 upper-case digits
+  std::string sha256_fingerprint() const;   // 64 upper-case digits
+  std::string signature_algorithm() const;  // how its authority signed it: "1.2.840.113549.1.1.11"
 
   std::optional<UtcTime> not_before() const;
   std::optional<UtcTime> not_after() const;
@@ -45,6 +49,8 @@ class Certificate {
   ByteView issuer_der() const;
   ByteView serial_der() const;
   ByteView public_key_der() const;  // SubjectPublicKeyInfo
+
+  bool has_readable_key() const;  // of whatever kind
 
   // The RSA modulus' length in bytes; 0 for another kind of key.
   std::size_t rsa_modulus_size() const;

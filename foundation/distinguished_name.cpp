@@ -12,9 +12,7 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr std::string_view COMMON_NAME = "2.5.4.3";
-
-constexpr NameStyle::ShortName SHORT_NAMES[] = {{COMMON_NAME, "CN"},
+constexpr NameStyle::ShortName SHORT_NAMES[] = {{COMMON_NAME_TYPE, "CN"},
                                                 {"2.5.4.4", "surname"},
                                                 {"2.5.4.5", "serialNumber"},
                                                 {"2.5.4.6", "C"},
@@ -35,12 +33,12 @@ constexpr std::uint8_t NUMERIC = 18, PRINTABLE = 19, IA5 = 22, BMP = 30;
 constexpr std::uint8_t COMMON_TEXTS[] = {der::UTF8_STRING, NUMERIC, PRINTABLE, IA5};
 constexpr std::uint8_t RARE_TEXTS[] = {7, 20, 21, 25, 26, 27, BMP};
 
-bool is_common_text(std::uint8_t tag) {
+bool is_common_tag(std::uint8_t tag) {
   return std::ranges::find(COMMON_TEXTS, tag) != std::end(COMMON_TEXTS);
 }
 
 bool is_text(std::uint8_t tag) {
-  return is_common_text(tag) || std::ranges::find(RARE_TEXTS, tag) != std::end(RARE_TEXTS);
+  return is_common_tag(tag) || std::ranges::find(RARE_TEXTS, tag) != std::end(RARE_TEXTS);
 }
 
 // Two bytes a unit; an odd last one stands alone.
@@ -103,7 +101,7 @@ std::string attribute_text(const NameAttribute& attribute, const NameStyle& styl
   if (style.values == NameStyle::Values::plain) return type + "=" + plain(attribute, found_damage);
 
   const bool is_standard = style.values == NameStyle::Values::standard;
-  const bool has_text = is_common_text(attribute.tag) && is_utf8(as_text(attribute.value));
+  const bool has_text = attribute.is_common_text();
   if (is_standard && !(is_known && has_text))
     return other + "=#" + hex_lower(der::value(attribute.tag, {attribute.value}));
   if (!has_text) return type + "=#" + hex_upper(attribute.value);
@@ -116,6 +114,10 @@ const std::span<const NameStyle::ShortName> NameStyle::USUAL_SHORT_NAMES = SHORT
 
 std::optional<std::string> NameAttribute::text() const {
   return is_text(tag) ? std::optional(read_text(*this).text) : std::nullopt;
+}
+
+bool NameAttribute::is_common_text() const {
+  return is_common_tag(tag) && is_utf8(as_text(value));
 }
 
 std::optional<DistinguishedName> parse_name(ByteView der) {
@@ -137,7 +139,7 @@ std::optional<DistinguishedName> parse_name(ByteView der) {
 }
 
 std::optional<std::string> common_name(const DistinguishedName& name) {
-  const auto found = std::ranges::find(name, COMMON_NAME, &NameAttribute::type);
+  const auto found = std::ranges::find(name, COMMON_NAME_TYPE, &NameAttribute::type);
   return found == name.end() ? std::nullopt : found->text();
 }
 

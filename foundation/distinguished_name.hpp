@@ -10,6 +10,8 @@
 // Names of people and authorities in certificates.
 namespace vezuz_izev {
 
+inline constexpr std::string_view COMMON_NAME_TYPE = "2.5.4.3";
+
 struct NameAttribute {
   std::string type;             // "2.5.4.3"
   std::uint8_t tag;             // of the value
@@ -18,6 +20,9 @@ struct NameAttribute {
 
   // What a character string of any kind says, with U+FFFD where it is damaged; nothing for another value.
   std::optional<std::string> text() const;
+
+  // A UTF8String, NumericString, PrintableString or IA5String, and undamaged: its value is its text.
+  bool is_common_text() const;
 };
 
 using DistinguishedName = std::vector<NameAttribute>;

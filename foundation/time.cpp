@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <clocale>
 #include <ctime>
 
 #include "foundation/text.hpp"
@@ -16,8 +17,9 @@ std::string format_time(UtcTime time, const char* format, std::tm* (*split)(cons
   const std::time_t seconds = floor<std::chrono::seconds>(time).time_since_epoch().count();
   std::tm calendar{};
   split(&seconds, &calendar);
+  static const locale_t english = ::newlocale(LC_TIME_MASK, "C", nullptr);
   char text[128];
-  return {text, std::strftime(text, sizeof text, format, &calendar)};
+  return {text, ::strftime_l(text, sizeof text, format, &calendar, english)};
 }
 
 // Reads exactly `digits` decimal digits off the front.
@@ -45,13 +47,13 @@ SteadyTime steady_time() {
 }
 
 UtcTime system_time() {
-  return time_point_cast<nanoseconds>(system_clock::now());
+  return floor<microseconds>(system_clock::now());
 }
 
 std::string rfc3339(UtcTime time, int fraction_digits) {
   std::string text = format_utc(time, "%Y-%m-%dT%H:%M:%S");
   if (fraction_digits > 0) {
-    const auto fraction = (time - floor<seconds>(time)).count();
+    const auto fraction = nanoseconds(time - floor<seconds>(time)).count();
     text += '.' + fmt::format("{:09}", fraction).substr(0, static_cast<std::size_t>(fraction_digits));
   }
   return text + 'Z';
@@ -71,12 +73,12 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   const auto second = take_number(text, 2);
   if (!second) return std::nullopt;
 
-  nanoseconds fraction{0};
+  microseconds fraction{0};
   if (take(text, ".")) {
-    std::int64_t unit = 100'000'000;
+    std::int64_t unit = 100'000;
     std::size_t digits = 0;
     while (!text.empty() && is_ascii_digit(text.front())) {
-      fraction += nanoseconds((text.front() - '0') * unit);
+      fraction += microseconds((text.front() - '0') * unit);
       unit /= 10;
       ++digits;
       text.remove_prefix(1);
@@ -101,7 +103,7 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   const bool leap_second = *second == 60;
   if (!text.empty() || !date.ok() || *hour > 23 || *minute > 59 || *second > 60) return std::nullopt;
   const auto whole = sys_days(date) + hours(*hour) + minutes(*minute) + seconds(leap_second ? 59 : *second);
-  return time_point_cast<nanoseconds>(whole) + fraction - offset;
+  return whole + fraction - offset;
 }
 
 std::string format_utc(UtcTime time, const char* format) {

@@ -121,7 +121,8 @@ BackendResult<AgentResponse> agent_request(const AgentConfig& config, const Agen
 
 std::string make_request_nonce() {
   static std::atomic<std::uint64_t> sequence = 1;
-  const auto nanoseconds = std::max<std::int64_t>(system_time().time_since_epoch().count(), 0);
+  const std::chrono::nanoseconds since_epoch = system_time().time_since_epoch();
+  const auto nanoseconds = std::max<std::int64_t>(since_epoch.count(), 0);
   return fmt::format("pkcs11:{}:{}:{}", ::getpid(), nanoseconds, sequence++);
 }
 

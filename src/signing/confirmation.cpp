@@ -49,6 +49,12 @@ void UiHandle::notify_error(std::string text) {
   commands_->wake();
 }
 
+OneShot<FileChoice>::Receiver UiHandle::request_file(FileChooserMode mode) {
+  auto [sender, receiver] = OneShot<FileChoice>::make();
+  if (commands_->send(ChooseFile{std::move(sender), mode})) commands_->wake();
+  return std::move(receiver);
+}
+
 namespace {
 
 // Closes the dialog on every way out of the wait but the one where the window has settled it.

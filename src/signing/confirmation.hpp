@@ -49,9 +49,11 @@ struct ConfirmationAnswer {
 
 enum class FileChooserMode : std::uint8_t { any_file = 0, xml_document = 1 };
 
+using FileChoice = std::optional<std::filesystem::path>;  // none: the person chose no file
+
 struct ShowWindow {};
 struct ChooseFile {
-  OneShot<std::optional<std::filesystem::path>>::Sender reply;
+  OneShot<FileChoice>::Sender reply;
   FileChooserMode mode;
 };
 struct DismissConfirmation {
@@ -99,6 +101,9 @@ class UiBridge {
   virtual OneShot<ConfirmationAnswer>::Receiver request_confirmation(ConfirmationRequest request) = 0;
   virtual void dismiss_confirmation(const std::string& id) = 0;
   virtual void notify_error(std::string text) = 0;
+
+  // The desktop's file chooser. Its receiver behaves like that of a dialog.
+  virtual OneShot<FileChoice>::Receiver request_file(FileChooserMode mode) = 0;
 };
 
 // The bridge to the real window.
@@ -109,6 +114,7 @@ class UiHandle final : public UiBridge {
   OneShot<ConfirmationAnswer>::Receiver request_confirmation(ConfirmationRequest request) override;
   void dismiss_confirmation(const std::string& id) override;
   void notify_error(std::string text) override;
+  OneShot<FileChoice>::Receiver request_file(FileChooserMode mode) override;
 
  private:
   std::shared_ptr<UiCommandQueue> commands_;

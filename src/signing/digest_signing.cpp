@@ -1,13 +1,8 @@
-#include <fmt/format.h>
-
 #include "foundation/encoding.hpp"
-#include "settings/settings.hpp"
 #include "signing/signing.hpp"
 
 namespace vezuz_izev {
 namespace {
-
-constexpr std::size_t LARGEST_BATCH = 256;
 
 constexpr FlowTexts DIGEST{
     .operation = "digest",
@@ -26,24 +21,6 @@ constexpr FlowTexts LEGACY_SHA1{
     .certificate_change = "USB token changed certificate during legacy SHA-1 signing",
 };
 
-constexpr FlowTexts SHA1_BATCH{
-    .operation = "batch_digest",
-    .token_choice_title = "Chọn token để ký hóa đơn D-Erazado",
-    .identifier_conflict = "client request ID is already bound to a different invoice batch",
-    .shared_token_refusal = "D-Erazado SHA-1 batch signing is only supported on a local USB token",
-    .rejection = "local operator rejected the D-Erazado signing request",
-    .certificate_change = "USB token changed certificate during D-Erazado batch signing",
-};
-
-// Stands for the whole batch: another order or another count gives another text.
-std::string batch_binding_text(const std::vector<Sha1>& digests) {
-  Bytes bytes;
-  for (int shift = 56; shift >= 0; shift -= 8)
-    bytes.push_back(static_cast<std::uint8_t>(std::uint64_t{digests.size()} >> shift));
-  for (const Sha1& digest : digests) append_bytes(bytes, digest);
-  return "BATCH-SHA1:SHA256:" + hex_upper(sha256(bytes));
-}
-
 Result<SignedDigest> record_signed_digest(const SigningCall& call, StoredRequest& request,
                                           const TokenSignature& signature, SecretText pin) {
   SignedDigest result{request.id(), base64(signature.signature), signature.signer(), signature.algorithm};
@@ -51,12 +28,6 @@ Result<SignedDigest> record_signed_digest(const SigningCall& call, StoredRequest
       record_success(call, request, result.certificate, signed_digest_json(result), std::move(pin));
   if (!recorded) return pass_on(recorded);
   return result;
-}
-
-ServiceError signature_count_error(std::size_t count) {
-  return service_error("invalid_signature_count",
-                       count == 0 ? "USB token returned no signatures for the D-Erazado batch"
-                                  : "USB token returned an unexpected number of signatures");
 }
 
 }  // namespace
@@ -120,47 +91,6 @@ Task<Result<SignedDigest>> sign_legacy_sha1_digest(Caller caller, Sha1 digest) {
                                                                     std::move(pin_for_token));
   if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
   co_return record_signed_digest(call, *stored, *signature, std::move(approval->pin));
-}
-
-Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::vector<Sha1> digests,
-                                                          StageReport report_stage) {
-  if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  if (!origin_is_listed(settings::MINVOICE_NET_ORIGINS, caller.origin))
-    co_return failure("origin_not_allowed",
-                      "modern D-Erazado compatibility accepts only verified D-Erazado origins");
-  const std::size_t count = digests.size();
-  if (count == 0 || count > LARGEST_BATCH)
-    co_return failure("invalid_digest_count", "D-Erazado requires between 1 and 256 SHA-1 digests");
-
-  const SigningCall call{std::move(caller), SHA1_BATCH, batch_binding_text(digests),
-                         static_cast<std::uint32_t>(count), std::move(report_stage)};
-  auto stored = co_await open_request(call);
-  if (!stored) co_return pass_on(stored);
-
-  const std::string batch_text =
-      fmt::format("D-Erazado yêu cầu ký {} hóa đơn trong cùng một phiên PIN.", count);
-  auto prompt = word_digest_prompt(call, *stored, join_description_and_notes(call.description, batch_text));
-  auto approval = co_await obtain_approval(call, *stored, std::move(prompt));
-  if (!approval) co_return pass_on(approval);
-
-  SecretText pin_for_token = approval->pin.copy();
-  const StageTimer stage(call.report_stage, "usb_signing");
-  auto signatures = co_await call.service->backend->sign_sha1_digests(
-      stored->token.entry.token_id, std::move(digests), std::move(pin_for_token));
-  stage.end(signatures ? "ok" : "error");
-  if (!signatures) co_return fail_request(stored->guard, std::move(signatures.error()));
-  if (auto connected = check_connected(call, *stored); !connected) co_return pass_on(connected);
-  if (signatures->size() != count)
-    co_return fail_request(stored->guard, signature_count_error(signatures->size()));
-
-  BatchSignatureResult result{stored->id(), signatures_to_base64(*signatures), signatures->front().signer(),
-                              signatures->front().algorithm};
-  if (signatures_differ_from_signer(*signatures, result.certificate, result.algorithm))
-    co_return fail_request(stored->guard, certificate_changed_error(call));
-  auto recorded = record_success(call, *stored, result.certificate, write_batch_signature_result(result),
-                                 std::move(approval->pin));
-  if (!recorded) co_return pass_on(recorded);
-  co_return result;
 }
 
 }  // namespace vezuz_izev

@@ -1,5 +1,7 @@
 #include "signing/origins.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "foundation/text.hpp"
@@ -71,6 +73,13 @@ bool is_loopback_origin(std::string_view origin) {
 Result<> tax_portal_origin_allowed(std::string_view origin) {
   if (origin_is_listed(settings::TAX_PORTAL_ORIGINS, origin)) return {};
   return failure("origin_not_allowed", "Tax Public Service compatibility accepts only supported GDT origins");
+}
+
+Result<> viri_origin_allowed(std::string_view origin) {
+  if (origin_is_listed(settings::VIRI_ORIGINS, origin)) return {};
+  return failure("origin_not_allowed", fmt::format("legacy VIRI endpoint accepts only {} or {} origins",
+                                                   settings::VIRI_SUBDOMAINS.substr(HTTPS.size()),
+                                                   settings::DAZODADAR_SUBDOMAINS.substr(HTTPS.size())));
 }
 
 }  // namespace vezuz_izev

@@ -24,5 +24,6 @@ bool origin_is_listed(std::span<const std::string> entries, std::string_view ori
 bool is_loopback_origin(std::string_view origin);
 
 Result<> tax_portal_origin_allowed(std::string_view origin);
+Result<> viri_origin_allowed(std::string_view origin);
 
 }  // namespace vezuz_izev

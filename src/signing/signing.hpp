@@ -22,6 +22,11 @@ Task<Result<SignedDigest>> sign_legacy_sha1_digest(Caller caller, Sha1 digest);
 Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::vector<Sha1> digests,
                                                           StageReport report_stage = nullptr);
 
+// 1 to 256 SHA-256 digests in Base64 with one PIN, for VIRI's origins. Nobody is asked which token signs: it
+// is the one whose certificate has this serial.
+Task<Result<BatchSignatureResult>> sign_viri_batch(Caller caller, std::string serial,
+                                                   std::vector<std::string> digests_base64);
+
 enum class TimestampMode : std::uint8_t { automatic, never, operator_choice };
 
 struct PdfSigningRequest {

@@ -53,7 +53,8 @@ TEST(Time, reads_what_others_write) {
   for (const auto& [text, expected] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
            {"2026-03-01T08:15:00.123456Z", "2026-03-01T08:15:00.123Z"},
            {"2026-03-01T08:15:00+07:00", "2026-03-01T01:15:00.000Z"},
-           {"2024-02-29T23:30:00-01:00", "2024-03-01T00:30:00.000Z"}}) {
+           {"2024-02-29T23:30:00-01:00", "2024-03-01T00:30:00.000Z"},
+           {"9999-12-31T23:59:59.999999999Z", "9999-12-31T23:59:59.999Z"}}) {
     ASSERT_TRUE(parse_rfc3339(text)) << text;
     EXPECT_EQ(rfc3339(*parse_rfc3339(text), 3), expected);
   }

@@ -20,6 +20,12 @@ TEST(Certificate, tells_names_and_serial_as_they_stand_in_it) {
   EXPECT_FALSE(Certificate::parse(ByteView(person.certificate.der()).first(100)));
 }
 
+TEST(Certificate, may_be_valid_without_an_end) {
+  const auto until = *parse_rfc3339("9999-12-31T12:00:00Z") - system_time();
+  const auto person = make_identity({.valid_until = std::chrono::floor<std::chrono::hours>(until)});
+  EXPECT_EQ(format_utc(*person.certificate.not_after(), "%d %b %Y"), "31 Dec 9999");
+}
+
 // Authorities have written names in ways that OpenSSL refuses together with their certificates.
 TEST(Certificate, is_read_whatever_its_names_are_made_of) {
   const auto person = make_identity({.common_name = "CONG TY A!"});

@@ -44,6 +44,16 @@ void ScriptedUser::close_window() {
   closing.swap(open_);
 }
 
+void ScriptedUser::choose_file(FileChoice file) {
+  std::lock_guard lock(mutex_);
+  file_ = std::move(file);
+}
+
+std::vector<FileChooserMode> ScriptedUser::file_choosers() const {
+  std::lock_guard lock(mutex_);
+  return file_choosers_;
+}
+
 bool ScriptedUser::wait_for_dialogs(std::size_t count) const {
   std::unique_lock lock(mutex_);
   return asked_.wait_for(lock, std::chrono::seconds(10), [&] { return dialogs_.size() >= count; });
@@ -93,6 +103,14 @@ void ScriptedUser::dismiss_confirmation(const std::string& id) {
 void ScriptedUser::notify_error(std::string text) {
   std::lock_guard lock(mutex_);
   errors_.push_back(std::move(text));
+}
+
+OneShot<FileChoice>::Receiver ScriptedUser::request_file(FileChooserMode mode) {
+  auto [sender, receiver] = OneShot<FileChoice>::make();
+  std::lock_guard lock(mutex_);
+  file_choosers_.push_back(mode);
+  if (!closed_) sender.send(file_);
+  return std::move(receiver);
 }
 
 }  // namespace vezuz_izev::testing

@@ -25,6 +25,10 @@ class ScriptedUser final : public UiBridge {
   void answer(const std::string& id, ConfirmationAnswer answer);  // a dialog that was left open
   void close_window();  // open dialogs end without an answer, so do later ones
 
+  // What every file chooser gives from now on; at first no file.
+  void choose_file(FileChoice file);
+  std::vector<FileChooserMode> file_choosers() const;  // all that were asked for, in order
+
   // Waits until that many dialogs have been asked for in all; fails the process's patience after ten seconds.
   bool wait_for_dialogs(std::size_t count) const;
 
@@ -36,6 +40,7 @@ class ScriptedUser final : public UiBridge {
   OneShot<ConfirmationAnswer>::Receiver request_confirmation(ConfirmationRequest request) override;
   void dismiss_confirmation(const std::string& id) override;
   void notify_error(std::string text) override;
+  OneShot<FileChoice>::Receiver request_file(FileChooserMode mode) override;
 
  private:
   mutable std::mutex mutex_;
@@ -45,6 +50,8 @@ class ScriptedUser final : public UiBridge {
   std::map<std::string, OneShot<ConfirmationAnswer>::Sender> open_;
   std::vector<std::string> dismissed_;
   std::vector<std::string> errors_;
+  FileChoice file_;
+  std::vector<FileChooserMode> file_choosers_;
   bool closed_ = false;
 };
 
