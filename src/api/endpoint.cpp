@@ -2,14 +2,12 @@
 #include "api/cross_origin.hpp"
 #include "api/requests.hpp"
 #include "api/session.hpp"
+#include "dialect/guards.hpp"
 
 namespace vezuz_izev {
 namespace {
 
 constexpr const char* HEALTH = R"({"protocol":1,"service":"vezuz_izev","status":"ok"})";
-constexpr const char* NOT_FOUND = R"({"error":{"code":"not_found","message":"not found"}})";
-constexpr const char* WRONG_HOST =
-    R"({"error":{"code":"invalid_host","message":"loopback API requires Host localhost or 127.0.0.1"}})";
 
 Task<HttpResponse> handle_health(HttpRequest) {
   co_return json_response(200, HEALTH);
@@ -47,7 +45,7 @@ ListenerRules main_api_rules(std::shared_ptr<SigningService> service, MainApiLim
     return handle_ws_upgrade(std::move(request), service, limits);
   };
   return {
-      .host = HostRule{.refusal = json_response(421, WRONG_HOST)},
+      .host = HostRule{.refusal = wrong_host_response()},
       .routes =
           {
               {"/v1/health", Method::get, handle_health},
@@ -55,7 +53,7 @@ ListenerRules main_api_rules(std::shared_ptr<SigningService> service, MainApiLim
               {"/api/v1/certificates/verify", Method::options, handle_verify_preflight},
               {"/v1/ws", Method::get, ws_upgrade},
           },
-      .not_found = json_response(404, NOT_FOUND),
+      .not_found = not_found_response(),
   };
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "net/net.hpp"
+#include "tests/support/page.hpp"
 #include "tests/support/signing_setup.hpp"
 
 namespace vezuz_izev {
@@ -12,46 +13,8 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::approval;
-
-// A web page, connected to the agent's real listener.
-class Page {
- public:
-  Page(Runtime& runtime, std::uint16_t port, HttpHeaders headers = {{"Origin", "https://portal.vn"}})
-      : runtime_(runtime), socket_(runtime.run(connect(port, std::move(headers)))) {}
-
-  void send(std::string text) { runtime_.run(socket_.send(std::move(text))).value(); }
-  void send_binary(std::string bytes) {
-    WebSocketMessage message{std::move(bytes), false};
-    runtime_.run(socket_.send(std::move(message))).value();
-  }
-
-  // The next frame, or why there is none.
-  std::string next() {
-    auto message = runtime_.run(socket_.receive());
-    return message ? std::move(message->data) : message.error().code;
-  }
-  Json reply() { return parse_json(next()).value(); }
-
- private:
-  static Task<WebSocket> connect(std::uint16_t port, HttpHeaders headers) {
-    auto connection = co_await TcpConnection::open("127.0.0.1", port, 2s);
-    auto socket = co_await open_websocket(std::move(connection.value()), fmt::format("localhost:{}", port),
-                                          "/v1/ws", 2s, 32 << 20, std::move(headers));
-    co_return std::move(socket.value());
-  }
-
-  Runtime& runtime_;
-  WebSocket socket_;
-};
-
-std::string text_at(const Json& reply, std::initializer_list<std::string_view> path) {
-  const Json* value = &reply;
-  for (const auto name : path) {
-    value = value->find(name);
-    if (!value) return "(missing)";
-  }
-  return value->text() ? *value->text() : write_json(*value);
-}
+using testing::Page;
+using testing::text_at;
 
 std::string error_of(const Json& reply) {
   return text_at(reply, {"error", "code"});
@@ -61,12 +24,11 @@ class MainApi : public ::testing::Test {
  protected:
   testing::SigningSetup setup;
   Runtime runtime;
-  HttpServer server{runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(),
-                    main_api_rules(setup.service, {.upload_wait = 100ms})};
+  testing::Listener server{runtime, main_api_rules(setup.service, {.upload_wait = 100ms})};
   const Sha256 digest = sha256(as_bytes("invoice"));
 
   Page connected_page() {
-    Page page(runtime, server.port());
+    Page page = server.open("/v1/ws", {{"Origin", "https://portal.vn"}});
     page.next();  // the greeting
     return page;
   }
@@ -98,7 +60,7 @@ TEST_F(MainApi, answers_health_and_refuses_strangers) {
 TEST_F(MainApi, sends_pages_without_a_web_origin_away) {
   for (const auto& [headers, code] : std::initializer_list<std::pair<HttpHeaders, std::string>>{
            {{}, "missing_origin"}, {{{"Origin", "ftp://portal.vn"}}, "invalid_origin"}}) {
-    Page page(runtime, server.port(), headers);
+    Page page = server.open("/v1/ws", headers);
     const Json refusal = page.reply();
     EXPECT_EQ(error_of(refusal), code);
     EXPECT_EQ(text_at(refusal, {"requestId"}), "session");
@@ -107,7 +69,7 @@ TEST_F(MainApi, sends_pages_without_a_web_origin_away) {
 }
 
 TEST_F(MainApi, greets_a_page_and_outlasts_what_it_cannot_read) {
-  Page page(runtime, server.port(), {{"Origin", "https://Portal.vn:443"}});
+  Page page = server.open("/v1/ws", {{"Origin", "https://Portal.vn:443"}});
   const std::string greeting =
       R"({"data":{"origin":"https://portal.vn","protocol":1},"ok":true,"requestId":"session","type":"response"})";
   EXPECT_EQ(page.next(), greeting);
@@ -140,7 +102,7 @@ TEST_F(MainApi, lists_tokens_once_the_website_is_paired) {
   EXPECT_EQ(setup.user->dialogs().size(), 1u);
 
   setup.user->follow([](const ConfirmationRequest&) { return testing::refusal(); });
-  Page other(runtime, server.port(), {{"Origin", "https://other.vn"}});
+  Page other = server.open("/v1/ws", {{"Origin", "https://other.vn"}});
   other.next();
   other.send(R"({"type":"list_tokens","requestId":"1"})");
   EXPECT_EQ(error_of(other.reply()), "website_not_paired");
@@ -159,7 +121,7 @@ TEST_F(MainApi, signs_a_digest_and_shows_its_record_to_that_website_only) {
                   text_at(reply, {"data", "signingRequestId"}));
   page.send(lookup);
   EXPECT_EQ(text_at(page.reply(), {"data", "request", "state"}), "succeeded");
-  Page other(runtime, server.port(), {{"Origin", "https://other.vn"}});
+  Page other = server.open("/v1/ws", {{"Origin", "https://other.vn"}});
   other.next();
   other.send(lookup);
   EXPECT_EQ(error_of(other.reply()), "request_not_found");

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "net/server.hpp"
-#include "raw_client.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/tls_files.hpp"
 
 namespace vezuz_izev {

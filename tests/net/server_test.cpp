@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include "raw_client.hpp"
+#include "tests/support/raw_client.hpp"
 
 namespace vezuz_izev {
 namespace {

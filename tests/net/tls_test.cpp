@@ -2,7 +2,7 @@
 
 #include "foundation/files.hpp"
 #include "net/server.hpp"
-#include "raw_client.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/tls_files.hpp"
 
 namespace vezuz_izev {

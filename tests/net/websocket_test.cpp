@@ -7,7 +7,7 @@
 #include "foundation/encoding.hpp"
 #include "foundation/files.hpp"
 #include "net/server.hpp"
-#include "raw_client.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/tls_files.hpp"
 
 namespace vezuz_izev {
@@ -253,11 +253,6 @@ Task<> serve_one(TcpAcceptor& acceptor, TlsIdentity identity) {
 
 TEST(PinnedConnections, trust_one_certificate_under_its_name) {
   const TlsFiles ours("requester"), other("requester");
-  const auto der = [](const TlsFiles& files) {
-    const auto outcome =
-        run_command({.arguments = {"openssl", "x509", "-in", files.certificate, "-outform", "DER"}});
-    return copy_bytes(as_bytes(outcome->output));
-  };
   Runtime runtime;
   auto socket = BoundSocket::open("127.0.0.1", 0).value();
   const std::uint16_t port = socket.port();
@@ -269,9 +264,9 @@ TEST(PinnedConnections, trust_one_certificate_under_its_name) {
     runtime.run(serving.finished().wait());
     return reply ? *reply : reply.error().code;
   };
-  EXPECT_EQ(outcome({der(ours), "requester"}), "hello");
-  EXPECT_EQ(outcome({der(other), "requester"}), "tls_failed");
-  EXPECT_EQ(outcome({der(ours), "some name"}), "tls_failed");
+  EXPECT_EQ(outcome({ours.der(), "requester"}), "hello");
+  EXPECT_EQ(outcome({other.der(), "requester"}), "tls_failed");
+  EXPECT_EQ(outcome({ours.der(), "some name"}), "tls_failed");
   EXPECT_EQ(outcome({{}, "requester"}), "pin_refused");
 }
 

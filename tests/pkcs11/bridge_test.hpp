@@ -5,8 +5,8 @@
 
 #include "bridge-protocol/bridge_protocol.hpp"
 #include "foundation/encoding.hpp"
-#include "tests/net/raw_client.hpp"
 #include "tests/support/home.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/running_bridge.hpp"
 #include "tests/support/waiting.hpp"
 

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "async/process.hpp"
+#include "foundation/bytes.hpp"
 
 namespace vezuz_izev::testing {
 
@@ -43,6 +44,12 @@ struct TlsFiles {
   ~TlsFiles() {
     std::filesystem::remove(certificate);
     std::filesystem::remove(key);
+  }
+
+  Bytes der() const {
+    const auto outcome =
+        run_command({.arguments = {"openssl", "x509", "-in", certificate, "-outform", "DER"}});
+    return copy_bytes(as_bytes(outcome->output));
   }
 
   std::filesystem::path certificate, key;

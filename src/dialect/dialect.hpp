@@ -1,0 +1,9 @@
+#pragma once
+
+// What the imitated plug-ins share, in the order in which a page meets it.
+
+#include "dialect/guards.hpp"   // who may connect: the Origin header, and the refusals that several use
+#include "dialect/session.hpp"  // the session loop, and what a dialect tells it
+
+#include "dialect/certificate_facts.hpp"  // what plug-ins say about a certificate
+#include "dialect/local_files.hpp"        // a file that the person chooses, or a page names

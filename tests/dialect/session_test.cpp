@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include "dialect/dialect.hpp"
+#include "signing/permissions.hpp"
+#include "tests/support/page.hpp"
+#include "tests/support/signing_setup.hpp"
+#include "tests/support/waiting.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using testing::Page;
+
+constexpr std::size_t MESSAGE_LIMIT = 100;
+
+Admission admit(const HttpRequest& request) {
+  auto origin = page_origin(request.headers, LOCAL_PROGRAM_ORIGIN);
+  if (!origin) return std::unexpected(text_response(403, origin.error().message));
+  return *origin;
+}
+
+// "alone" and "in turn" have the person asked, up to three times; "hush" gets no reply; all else is echoed.
+Task<Reply> answer(PageSession& page, std::string text) {
+  if (text == "hush") co_return std::nullopt;
+  if (text != "alone" && text != "in turn") co_return page.origin() + " said " + text;
+  page.running_command = text;
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    auto pairing = confirm_website_pairing(page.service(), page.origin(), page.cancellation());
+    auto waiting =
+        text == "alone" ? page.exclusively(std::move(pairing)) : page.keeping_frames(std::move(pairing));
+    if (co_await std::move(waiting)) co_return "paired";
+  }
+  co_return "refused";
+}
+
+Reply refuse_binary(PageSession&, std::string_view) {
+  return "text only";
+}
+
+Reply busy(PageSession& page, std::string_view frame) {
+  return std::string(frame) + " came during " + page.running_command;
+}
+
+const Dialect DIALECT{.path = "/plugin",
+                      .message_limit = MESSAGE_LIMIT,
+                      .admit = admit,
+                      .handshake_headers = {{"x-welcome", "yes"}},
+                      .answer = answer,
+                      .binary_frame = refuse_binary,
+                      .text_during_wait = busy};
+
+struct PlugInSession : ::testing::Test {
+  // A page whose request now waits for the person.
+  Page waiting_page(std::string request) {
+    setup.user->follow([](const ConfirmationRequest&) { return std::nullopt; });
+    const std::size_t before = setup.user->dialogs().size();
+    Page page = listener.open("/plugin");
+    page.send(std::move(request));
+    EXPECT_TRUE(setup.user->wait_for_dialogs(before + 1));
+    return page;
+  }
+  void approve() { setup.user->answer(setup.user->dialogs().back().id, testing::approval()); }
+
+  testing::SigningSetup setup;
+  Runtime runtime;
+  testing::Listener listener{runtime, {.routes = {plug_in_route(setup.service, DIALECT)}}};
+};
+
+TEST_F(PlugInSession, takes_only_a_missing_origin_for_a_local_program) {
+  EXPECT_EQ(listener.open("/plugin").ask("hi"), "http://localhost said hi");
+  EXPECT_EQ(listener.open("/plugin", {{"Origin", "HTTPS://Portal.vn:443"}, {"Origin", "x"}}).ask("hi"),
+            "https://portal.vn said hi");
+  for (const char* origin : {"null", "", "https://cổng.vn"})
+    EXPECT_EQ(listener.handshake("/plugin", {{"Origin", origin}}), "403 website Origin is invalid") << origin;
+  EXPECT_EQ(listener.handshake_response("/plugin").headers.first("x-welcome"), "yes");
+  EXPECT_EQ(listener.request("GET", "/plugin", {{"Origin", "null"}}).status, 400);
+}
+
+TEST_F(PlugInSession, answers_frames_in_their_order_until_one_is_too_long) {
+  Page page = listener.open("/plugin");
+  page.send("hush");
+  page.send_binary("x");
+  EXPECT_EQ(page.next(), "text only");
+  EXPECT_TRUE(page.ask(std::string(MESSAGE_LIMIT, 'a')).ends_with("aaa"));
+  EXPECT_FALSE(page.ask(std::string(MESSAGE_LIMIT + 1, 'a')).ends_with("aaa"));
+}
+
+TEST_F(PlugInSession, treats_frames_during_a_wait_by_the_dialects_rules) {
+  Page page = waiting_page("alone");
+  page.send_binary("dropped");
+  EXPECT_EQ(page.ask("second"), "second came during alone");
+  approve();
+  EXPECT_EQ(page.next(), "paired");
+  EXPECT_EQ(page.ask("third"), "http://localhost said third");
+}
+
+TEST_F(PlugInSession, may_keep_frames_for_their_turn) {
+  Page page = waiting_page("in turn");
+  for (const char* text : {"1", "2", "3"}) page.send(text);
+  page.send_binary("4");
+  approve();
+  for (const char* reply : {"paired", "http://localhost said 1", "http://localhost said 2",
+                            "http://localhost said 3", "text only"})
+    EXPECT_EQ(page.next(), reply);
+}
+
+TEST_F(PlugInSession, asks_nothing_more_for_a_page_that_has_left) {
+  for (const char* request : {"alone", "in turn"}) {
+    Page page = waiting_page(request);
+    for (int count = 0; count < 5; ++count) page.send("alone");
+    page.leave();
+    EXPECT_TRUE(testing::wait_until([&] { return setup.user->open_dialogs() == 0; })) << request;
+  }
+  Page piling_up = waiting_page("in turn");
+  for (int count = 0; count < 3; ++count) piling_up.send(std::string(MESSAGE_LIMIT, 'a'));
+  EXPECT_EQ(piling_up.next(), "connection_ended");
+  EXPECT_EQ(setup.user->dialogs().size(), 3);
+  EXPECT_EQ(setup.user->open_dialogs(), 0);
+}
+
+}  // namespace
+}  // namespace vezuz_izev
