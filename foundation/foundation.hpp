@@ -13,6 +13,7 @@
 
 #include "foundation/json.hpp"         // JSON values, read and written
 #include "foundation/json_record.hpp"  // records from JSON values, with their faults in words
+#include "foundation/secret_json.hpp"  // JSON that holds a password
 #include "foundation/xml.hpp"          // XML events, namespaces and the canonical form
 
 #include "foundation/certificate.hpp"         // X.509 certificates

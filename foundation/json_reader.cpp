@@ -10,6 +10,7 @@
 #include "foundation/json.hpp"
 #include "foundation/json_record.hpp"
 #include "foundation/json_scan.hpp"
+#include "foundation/secret_json.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {
@@ -43,11 +44,24 @@ bool is_below_one(std::string_view number) {
   return places + (number.contains('-') ? -exponent : exponent) <= 0;
 }
 
+// Room for any text of a source, which is never outgrown and is wiped at the end.
+class Scratch {
+ public:
+  explicit Scratch(std::string_view source) { text.reserve(source.size()); }
+  ~Scratch() {
+    text.resize(text.capacity());
+    wipe(std::span(text));
+  }
+
+  std::string text;
+};
+
 // Every function that returns a boolean gives false after a fault.
 class Reader {
  public:
-  Reader(std::string_view text, JsonGrammar grammar)
-      : text_(text), is_relaxed_(grammar == JsonGrammar::relaxed) {}
+  // With a scratch, texts are read into it one after the other, and their values stay empty.
+  Reader(std::string_view text, JsonGrammar grammar, Scratch* scratch = nullptr)
+      : text_(text), is_relaxed_(grammar == JsonGrammar::relaxed), scratch_(scratch) {}
 
   JsonResult<Json> read() {
     Json value;
@@ -180,7 +194,8 @@ class Reader {
 
   bool read_text(Json& value) {
     std::string text;
-    return read_string(text) && set(value, std::move(text));
+    if (scratch_) scratch_->text.clear();
+    return read_string(scratch_ ? scratch_->text : text) && set(value, std::move(text));
   }
 
   bool read_string(std::string& target) {
@@ -384,6 +399,7 @@ class Reader {
 
   std::string_view text_;
   bool is_relaxed_;
+  Scratch* scratch_;
   std::size_t at_ = 0;
   int depth_ = 0;
   std::size_t values_ = 0;
@@ -394,6 +410,19 @@ class Reader {
 
 JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar) {
   return Reader(text, grammar).read();
+}
+
+std::optional<SecretJson> SecretJson::parse(SecretText source) {
+  Scratch scratch(source.view());
+  auto shape = Reader(source.view(), JsonGrammar::strict, &scratch).read();
+  if (!shape) return std::nullopt;
+  return SecretJson(std::move(source), std::move(*shape));
+}
+
+SecretText SecretJson::text(const Json& value) const {
+  Scratch scratch(source(value));
+  Reader(source(value), JsonGrammar::strict, &scratch).read().value();
+  return SecretText::copy_of(scratch.text);
 }
 
 }  // namespace vezuz_izev

@@ -62,6 +62,9 @@ struct HttpResponse {
   HttpHeaders headers;
   std::string body;
   std::shared_ptr<WebSocketUpgrade> upgrade;  // made by `accept_websocket`
+
+  // Told afterwards whether the body has left: not after a failed write, nor in answer to HEAD.
+  std::function<void(bool body_was_sent)> after_sending;
 };
 
 HttpResponse json_response(unsigned status, std::string json);  // application/json

@@ -229,6 +229,7 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
   const ResponseForm form{
       .without_body = is_head, .keeps_alive = goes_on || response.upgrade, .version = version};
   error = co_await write_response(*connection->stream, response, form);
+  if (response.after_sending) response.after_sending(!error && !is_head);
   if (error || !response.upgrade) co_return goes_on && !error ? Next::request : Next::goodbye;
 
   const auto stream = std::exchange(connection->stream, nullptr);

@@ -34,6 +34,10 @@ inline constexpr std::array VIRI_ORIGINS{VIRI_SUBDOMAINS, DAZODADAR_SUBDOMAINS};
 inline constexpr std::array EPAYMENT247_ORIGINS{CUSTOMS_SUBDOMAINS, TAX_FILING_ORIGIN, MAKER_SUBDOMAINS};
 inline constexpr std::array MINVOICE_NET_ORIGINS{MINVOICE_NET_SUBDOMAINS, MINVOICE_PORTAL_ORIGIN};
 
+// Where the agent may send an accountant's password: these hosts, and what these patterns cover.
+inline constexpr std::array MINVOICE_API_HOSTS{std::string_view("api.d-erazado-com-vn.example")};
+inline constexpr std::array MINVOICE_API_PARENT_DOMAINS{MINVOICE_COM_VN_SUBDOMAINS, MINVOICE_NET_SUBDOMAINS};
+
 // What the secure channel to a token starts from.
 inline constexpr StartKeys TOKEN_START_KEYS = {};
 

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include "foundation/text.hpp"
-#include "settings/settings.hpp"
 #include "signing/certificate_serial.hpp"
 #include "signing/signing.hpp"
 
@@ -163,9 +162,7 @@ Task<Result<BatchSignatureResult>> sign_on_shared_token(const SigningCall& call,
 Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::vector<Sha1> digests,
                                                           StageReport report_stage) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  if (!origin_is_listed(settings::MINVOICE_NET_ORIGINS, caller.origin))
-    co_return failure("origin_not_allowed",
-                      "modern D-Erazado compatibility accepts only verified D-Erazado origins");
+  if (auto allowed = minvoice_origin_allowed(caller.origin); !allowed) co_return pass_on(allowed);
   if (auto fits = check_batch_size(INVOICES, digests.size()); !fits) co_return pass_on(fits);
 
   const SigningCall call = batch_call(std::move(caller), INVOICES, digests, std::move(report_stage));

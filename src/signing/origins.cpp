@@ -75,6 +75,12 @@ Result<> tax_portal_origin_allowed(std::string_view origin) {
   return failure("origin_not_allowed", "Tax Public Service compatibility accepts only supported GDT origins");
 }
 
+Result<> minvoice_origin_allowed(std::string_view origin) {
+  if (origin_is_listed(settings::MINVOICE_NET_ORIGINS, origin)) return {};
+  return failure("origin_not_allowed",
+                 "modern D-Erazado compatibility accepts only verified D-Erazado origins");
+}
+
 Result<> viri_origin_allowed(std::string_view origin) {
   if (origin_is_listed(settings::VIRI_ORIGINS, origin)) return {};
   return failure("origin_not_allowed", fmt::format("legacy VIRI endpoint accepts only {} or {} origins",

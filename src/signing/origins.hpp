@@ -25,5 +25,6 @@ bool is_loopback_origin(std::string_view origin);
 
 Result<> tax_portal_origin_allowed(std::string_view origin);
 Result<> viri_origin_allowed(std::string_view origin);
+Result<> minvoice_origin_allowed(std::string_view origin);
 
 }  // namespace vezuz_izev
