@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "benchmarks/beside.hpp"
+#include "benchmarks/long_declaration.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "foundation/text.hpp"
@@ -15,20 +16,8 @@ namespace {
 
 constexpr std::size_t DOCUMENT_SIZE = 16 * 1024 * 1024;
 
-// A long tax declaration: short values in deep sections, some attributes, Vietnamese text.
 const std::string& declaration() {
-  static const std::string text = [] {
-    std::string document =
-        "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<HSoThueDTu xmlns=\"http://example.vn/TKhai\" "
-        "xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n";
-    for (int line = 0; document.size() < DOCUMENT_SIZE - 100; ++line)
-      document += fmt::format(
-          "  <HHDVu id=\"ID_{0}\" xsi:nil='false'>\r\n    <STT>{0}</STT>\r\n    <Ten>Máy in &amp; giấy khổ "
-          "A4 số {0}</Ten>"
-          "\r\n    <ThTien>{1}</ThTien><GChu/>\r\n  </HHDVu>\r\n",
-          line, line * 1000);
-    return document + "</HSoThueDTu>\n";
-  }();
+  static const std::string text = long_declaration(DOCUMENT_SIZE);
   return text;
 }
 

@@ -5,8 +5,8 @@
 
 #include "foundation/der.hpp"
 #include "foundation/encoding.hpp"
-#include "tests/document-signing/workbench.hpp"
 #include "tests/support/identity.hpp"
+#include "tests/support/workbench.hpp"
 
 namespace vezuz_izev::testing {
 namespace {

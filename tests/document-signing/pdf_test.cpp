@@ -4,13 +4,13 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <cstdio>
 
 #include "document-signing/document_signing.hpp"
 #include "foundation/encoding.hpp"
-#include "tests/document-signing/sample_pdf.hpp"
-#include "tests/document-signing/workbench.hpp"
 #include "tests/support/identity.hpp"
+#include "tests/support/judges.hpp"
+#include "tests/support/sample_pdf.hpp"
+#include "tests/support/workbench.hpp"
 
 namespace vezuz_izev::testing {
 namespace {
@@ -44,31 +44,10 @@ PreparedPdf sign(Bytes pdf, const PdfSignatureOptions& options = default_options
   return std::move(*prepared);
 }
 
-// What a verifier does: take the bytes that the newest ByteRange names, and the structure between them.
-void expect_openssl_accepts(const Workbench& bench, const Bytes& pdf) {
-  const std::string newest(as_text(pdf).substr(as_text(pdf).rfind("/ByteRange"), 100));
-  std::size_t first = 0, second = 0, length = 0;
-  ASSERT_EQ(std::sscanf(newest.c_str(), "/ByteRange [0 %zu %zu %zu]", &first, &second, &length), 3);
-  ASSERT_EQ(second + length, pdf.size());
-  ASSERT_TRUE(pdf[first] == '<' && pdf[second - 1] == '>');
-
-  Bytes content(pdf.begin(), pdf.begin() + static_cast<std::ptrdiff_t>(first));
-  content.insert(content.end(), pdf.begin() + static_cast<std::ptrdiff_t>(second), pdf.end());
-  bench.write("content", content);
-  bench.write("signature", decode_hex(as_text(pdf).substr(first + 1, second - first - 2)).value());
-  const auto outcome = bench.run(
-      "openssl cms -verify -inform DER -in signature -content content -binary -noverify -out /dev/null");
-  EXPECT_EQ(outcome.status, 0) << outcome.output;
-}
-
+// The document stays on the bench for a closer look.
 void expect_accepted(const Workbench& bench, const Bytes& pdf) {
   bench.write("signed.pdf", pdf);
-  const auto structure = bench.run("qpdf --check signed.pdf");
-  EXPECT_EQ(structure.status, 0) << structure.output;
-  EXPECT_THAT(
-      bench.run("pdfsig -nocert signed.pdf").output,
-      AllOf(HasSubstr("Signature is Valid"), HasSubstr("Total document signed"), Not(HasSubstr("Invalid"))));
-  expect_openssl_accepts(bench, pdf);
+  EXPECT_TRUE(pdf_verifiers_accept(pdf));
 }
 
 TEST(PdfSigning, verifiers_accept_documents_of_many_makers) {
@@ -151,7 +130,7 @@ TEST(PdfSigning, bears_the_flaws_that_every_viewer_bears) {
     bench.write("signed.pdf", pdf);
     EXPECT_THAT(bench.run("pdfsig -nocert signed.pdf").output, HasSubstr("Signature is Valid"));
     EXPECT_THAT(bench.run("pdftotext signed.pdf -").output, HasSubstr("DIGITALLY SIGNED"));
-    expect_openssl_accepts(bench, pdf);
+    EXPECT_TRUE(openssl_accepts_pdf(pdf));
   }
 }
 
@@ -198,7 +177,7 @@ TEST(PdfSigning, earlier_signatures_stay_valid) {
   EXPECT_EQ(second.field_name, "Signature2");
   EXPECT_EQ(third.field_name, "Signature3");
 
-  expect_openssl_accepts(bench, third.document);
+  EXPECT_TRUE(openssl_accepts_pdf(third.document));
   bench.write("signed.pdf", third.document);
   EXPECT_EQ(bench.run("qpdf --check signed.pdf").status, 0);
   const std::string report = bench.run("pdfsig -nocert signed.pdf").output;

@@ -7,8 +7,8 @@
 #include <random>
 
 #include "document-signing/pdf.hpp"
-#include "tests/document-signing/sample_pdf.hpp"
-#include "tests/document-signing/workbench.hpp"
+#include "tests/support/sample_pdf.hpp"
+#include "tests/support/workbench.hpp"
 
 namespace vezuz_izev::testing {
 namespace {

@@ -7,9 +7,9 @@
 
 #include "document-signing/pdf.hpp"
 #include "foundation/encoding.hpp"
-#include "tests/document-signing/sample_pdf.hpp"
-#include "tests/document-signing/workbench.hpp"
 #include "tests/support/identity.hpp"
+#include "tests/support/sample_pdf.hpp"
+#include "tests/support/workbench.hpp"
 
 namespace vezuz_izev::testing {
 namespace {

@@ -1,4 +1,4 @@
-#include "tests/document-signing/sample_pdf.hpp"
+#include "tests/support/sample_pdf.hpp"
 
 #include <cairo-pdf.h>
 #include <fmt/format.h>

@@ -1,16 +1,15 @@
-#include "tests/document-signing/workbench.hpp"
+#include "tests/support/workbench.hpp"
 
 #include <sys/wait.h>
 
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
 namespace vezuz_izev::testing {
 
 Workbench::Workbench() {
-  folder_ = std::filesystem::temp_directory_path() / "document-signing-XXXXXX";
+  folder_ = std::filesystem::temp_directory_path() / "workbench-XXXXXX";
   if (mkdtemp(folder_.data()) == nullptr) throw std::filesystem::filesystem_error("mkdtemp", {});
 }
 
@@ -23,8 +22,10 @@ void Workbench::write(const std::string& name, ByteView content) const {
 }
 
 Bytes Workbench::read(const std::string& name) const {
-  std::ifstream file(folder_ + '/' + name, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  std::ifstream file(folder_ + '/' + name, std::ios::binary | std::ios::ate);
+  Bytes content(file ? static_cast<std::size_t>(file.tellg()) : 0);
+  file.seekg(0).read(reinterpret_cast<char*>(content.data()), static_cast<std::streamsize>(content.size()));
+  return content;
 }
 
 Workbench::Outcome Workbench::run(const std::string& command) const {
