@@ -241,6 +241,7 @@ Decision signing_form(PendingDialog& dialog) {
   text(heading.subtitle, {.colour = palette::DIALOG_SUBTITLE});
   space(5);
   details_card(dialog);
+  for (const std::string& note : dialog.request.grant_notes) text(note);
   if (!dialog.request.choices.empty()) certificate_picker(dialog);
   if (dialog.request.kind == ConfirmationKind::pdf_signing) timestamp_option(dialog);
   if (dialog.request.pin_required) pin_section(dialog);

@@ -36,6 +36,7 @@ struct ConfirmationRequest {
   std::optional<std::string> token_label;
   std::optional<std::string> technical_details;  // shown under the SHA-256 heading
   std::optional<std::string> content;
+  std::vector<std::string> grant_notes;  // our own words, which no content may push out of sight
   bool pin_required = false;
   ConfirmationKind kind = ConfirmationKind::standard;
 };

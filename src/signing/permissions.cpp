@@ -13,12 +13,12 @@ Result<ApprovalScope> missing_permissions(SignerStore& store, const std::string&
   return ApprovalScope{.pair_website = !*paired, .allow_token = !*allowed};
 }
 
-std::string approval_scope_notes(ApprovalScope scope) {
-  std::string notes;
-  if (scope.pair_website) notes = "Phê duyệt này sẽ ghép nối website với ứng dụng ký số.";
-  if (scope.pair_website && scope.allow_token) notes += "\n\n";
+std::vector<std::string> approval_scope_notes(ApprovalScope scope) {
+  std::vector<std::string> notes;
+  if (scope.pair_website) notes.emplace_back("Phê duyệt này sẽ ghép nối website với ứng dụng ký số.");
   if (scope.allow_token)
-    notes += "Phê duyệt này cho phép website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN.";
+    notes.emplace_back(
+        "Phê duyệt này cho phép website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN.");
   return notes;
 }
 

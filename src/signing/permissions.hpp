@@ -13,7 +13,7 @@ struct ApprovalScope {
 
 Result<ApprovalScope> missing_permissions(SignerStore& store, const std::string& origin,
                                           const std::string& token_id);
-std::string approval_scope_notes(ApprovalScope scope);
+std::vector<std::string> approval_scope_notes(ApprovalScope scope);
 
 // The parts that are there, with a blank line between them; nothing when none has text.
 std::optional<std::string> join_description_and_notes(std::optional<std::string> description,

@@ -98,15 +98,15 @@ ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& 
 Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
                                        ConfirmationKind kind) {
   const TokenCertificateEntry& token = request.token.entry;
-  ConfirmationRequest question{
-      .id = request.id(),
-      .title = std::move(prompt.title),
-      .website = call.origin,
-      .token_label = token.display_name,
-      .technical_details = call.bound_value,
-      .content = join_description_and_notes(std::move(prompt.body), approval_scope_notes(request.scope)),
-      .pin_required = true,
-      .kind = kind};
+  ConfirmationRequest question{.id = request.id(),
+                               .title = std::move(prompt.title),
+                               .website = call.origin,
+                               .token_label = token.display_name,
+                               .technical_details = call.bound_value,
+                               .content = std::move(prompt.body),
+                               .grant_notes = approval_scope_notes(request.scope),
+                               .pin_required = true,
+                               .kind = kind};
   const StageTimer stage(call.report_stage, "wait_for_pin_confirmation");
   auto answer = co_await await_local_confirmation(std::move(question), *call.service, *call.cancellation);
   const auto timestamp = answer ? answer->timestamp : std::nullopt;

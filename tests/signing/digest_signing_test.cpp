@@ -70,13 +70,16 @@ TEST_F(DigestSigning, gives_a_signature_that_the_certificate_proves) {
 TEST_F(DigestSigning, asks_for_missing_permissions_once) {
   setup_.user->follow([](auto&) { return approval("0000"); });
   EXPECT_EQ(sign().error().code, "pin_incorrect");
-  EXPECT_EQ(dialog_content(),
-            "Tờ khai\n\nPhê duyệt này sẽ ghép nối website với ứng dụng ký số.\n\nPhê duyệt này cho phép "
-            "website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN.");
+  EXPECT_EQ(dialog_content(), "Tờ khai");
+  EXPECT_THAT(
+      setup_.user->dialogs().back().grant_notes,
+      ::testing::ElementsAre(
+          "Phê duyệt này sẽ ghép nối website với ứng dụng ký số.",
+          "Phê duyệt này cho phép website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN."));
 
   // What was approved stays approved although the PIN was wrong.
   EXPECT_EQ(sign().error().code, "pin_incorrect");
-  EXPECT_EQ(dialog_content(), "Tờ khai");
+  EXPECT_THAT(setup_.user->dialogs().back().grant_notes, ::testing::IsEmpty());
 
   const ConfirmationRequest dialog = setup_.user->dialogs().back();
   EXPECT_EQ(dialog.id, row().id);
@@ -111,7 +114,7 @@ TEST_F(DigestSigning, binds_a_sha1_digest_by_its_sha256) {
   EXPECT_EQ(row().digest_sha256, "DE47C9B27EB8D300DBB5F2C353E632C393262CF06340C4FA7F1B40C4CBD36F90");
   EXPECT_EQ(row().description, std::nullopt);
   EXPECT_THAT(dialog_content(),
-              HasSubstr("D-Erazado legacy SHA-1 digest:\n" + std::string(40, '0') + "\n\n"));
+              ::testing::EndsWith("D-Erazado legacy SHA-1 digest:\n" + std::string(40, '0')));
 }
 
 TEST_F(DigestSigning, signs_a_batch_in_its_order) {
