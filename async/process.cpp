@@ -178,6 +178,12 @@ Result<CommandOutcome> run_command(const Command& command) {
   return run_child(command, child);
 }
 
+Result<> leave_running(const std::vector<std::string>& arguments) {
+  auto started = spawn_program(arguments, STDOUT_FILENO, STDERR_FILENO);
+  if (!started) return pass_on(started);
+  return {};
+}
+
 Task<Result<CommandOutcome>> await_command(Command command) {
   struct EndedWithTask {
     std::shared_ptr<Child> child = std::make_shared<Child>();

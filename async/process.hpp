@@ -28,4 +28,8 @@ Result<CommandOutcome> run_command(const Command& command);
 // The same for a task. If the task is cancelled, the program is ended at once.
 Task<Result<CommandOutcome>> await_command(Command command);
 
+// Starts a program that outlives this one and writes where this one does. Nobody collects its end, so this is
+// for a program's last acts.
+Result<> leave_running(const std::vector<std::string>& arguments);
+
 }  // namespace vezuz_izev

@@ -1,7 +1,6 @@
 #include "document-signing/pdf.hpp"
 
 #include <fmt/format.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 #include <memory>
@@ -10,6 +9,7 @@
 #include "document-signing/cms.hpp"
 #include "document-signing/signature_field.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/running_sha256.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {
@@ -68,15 +68,10 @@ SignatureDictionary signature_dictionary(const PdfSignatureOptions& options) {
 
 Sha256 signed_digest(const PreparedPdf& pdf) {
   const ByteView document = pdf.document;
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-  bool done = context && EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr) == 1;
-  for (const ByteView part :
-       {document.first(pdf.contents_offset), document.subspan(pdf.contents_offset + pdf.contents_length)})
-    done = done && EVP_DigestUpdate(context.get(), part.data(), part.size()) == 1;
-  Sha256 digest;
-  if (!done || EVP_DigestFinal_ex(context.get(), digest.data(), nullptr) != 1)
-    throw std::runtime_error("SHA-256");
-  return digest;
+  RunningSha256 digest;
+  digest.add(document.first(pdf.contents_offset));
+  digest.add(document.subspan(pdf.contents_offset + pdf.contents_length));
+  return digest.finish();
 }
 
 }  // namespace

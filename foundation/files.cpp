@@ -18,16 +18,6 @@ std::unexpected<FileFailure> failed(const path& path) {
   return std::unexpected(FileFailure{path, std::error_code(errno, std::generic_category())});
 }
 
-bool write_all(int descriptor, std::string_view content) {
-  while (!content.empty()) {
-    const auto written = ::write(descriptor, content.data(), content.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return false;
-    content.remove_prefix(static_cast<std::size_t>(written));
-  }
-  return true;
-}
-
 // The content reaches the disk under a name of its own; then `give_name` is `rename` or `link`.
 std::expected<void, FileFailure> write_beside(const path& target, std::string_view content,
                                               int (*give_name)(const char*, const char*)) {
@@ -43,6 +33,16 @@ std::expected<void, FileFailure> write_beside(const path& target, std::string_vi
 }
 
 }  // namespace
+
+bool write_all(int descriptor, std::string_view content) {
+  while (!content.empty()) {
+    const auto written = ::write(descriptor, content.data(), content.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return false;
+    content.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return true;
+}
 
 bool is_file(const path& path) {
   std::error_code ignored;

@@ -16,6 +16,9 @@ struct FileFailure {
   std::error_code reason;
 };
 
+// False when a write fails; `errno` then says why.
+bool write_all(int descriptor, std::string_view content);
+
 // Follows links. A path that cannot be looked at is no file.
 bool is_file(const std::filesystem::path& path);
 

@@ -5,6 +5,7 @@
 #include "foundation/bytes.hpp"   // Bytes and views of them
 #include "foundation/result.hpp"  // errors as values: Result<T>, ServiceError
 #include "foundation/secret.hpp"  // PINs and keys that are wiped
+#include "foundation/split.hpp"   // texts cut at a separator
 #include "foundation/text.hpp"    // Unicode: white space, case, length
 
 #include "foundation/encoding.hpp"  // Base64, hexadecimal, UUIDs
@@ -20,6 +21,7 @@
 #include "foundation/crypto.hpp"              // digests, ciphers, chance
 #include "foundation/der.hpp"                 // ASN.1 values, read and written
 #include "foundation/distinguished_name.hpp"  // names in certificates, written as each dialect wants them
+#include "foundation/running_sha256.hpp"      // the digest of what is never in memory whole
 
 #include "foundation/descriptor.hpp"        // the owner of a file descriptor
 #include "foundation/files.hpp"             // small files, replaced whole

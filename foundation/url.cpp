@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "foundation/encoding.hpp"
+#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 
 // The URL Standard's parser (url.spec.whatwg.org) for the four schemes that have a host and a default port.
@@ -82,14 +83,6 @@ std::optional<std::uint64_t> ipv4_number(std::string_view part) {
     value = std::min<std::uint64_t>(value * base + *digit, std::uint64_t{1} << 32);
   }
   return value;
-}
-
-std::vector<std::string_view> split(std::string_view text, char separator) {
-  std::vector<std::string_view> parts;
-  for (std::size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + 1))
-    parts.push_back(text.substr(0, end));
-  parts.push_back(text);
-  return parts;
 }
 
 std::vector<std::string_view> domain_labels(std::string_view domain) {

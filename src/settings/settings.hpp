@@ -11,6 +11,15 @@ namespace vezuz_izev::settings {
 
 inline constexpr std::string_view BUILD_VERSION = "2026.08.02.1";
 inline constexpr std::string_view BUILD_TIME = "02/08/2026 07:00:00 +07:00";
+inline constexpr std::string_view BUILD_STAMP =
+    "2026.08.02.070000";  // the same moment, as telemetry writes it
+
+// The maker's own services: where usage is reported, and where releases are published.
+inline constexpr std::string_view TELEMETRY_HOST = "telemetry.zarvo.example";
+inline constexpr std::string_view RELEASE_API_HOST = "api.releases.example";
+inline constexpr std::string_view RELEASE_DOWNLOAD_HOST = "releases.example";
+inline constexpr std::string_view RELEASE_ORGANISATION = "zarvo";
+inline constexpr std::string_view RELEASE_REPOSITORY = "vezuz-izev";
 
 // Public authorities.
 inline constexpr std::string_view TAX_PUBLIC_SERVICE_ORIGIN = "https://dichvucong.gdt.gov.vn";

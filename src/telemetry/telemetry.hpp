@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -21,6 +22,10 @@ struct TelemetryEvent {
 
 // Hands the event to the sender, without waiting and without ever failing. Without a sender it is dropped.
 void send_telemetry_event(const TelemetryEvent& event);
+
+// From now on events go to the maker's service, under the identifier that is kept beside the state file. Does
+// nothing when VEZUZ_IZEV_TELEMETRY_DISABLED says so, or when a new identifier cannot be stored.
+void start_telemetry(const std::filesystem::path& state_path);
 
 using TelemetrySender = std::function<void(const TelemetryEvent&)>;
 void set_telemetry_sender(TelemetrySender sender);

@@ -15,6 +15,8 @@ mount -o remount,bind,ro "$authorities"
 
 export HOME=$scratch/home TMPDIR=$scratch/temporary XDG_RUNTIME_DIR=$scratch/runtime LIBGL_ALWAYS_SOFTWARE=1
 unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_STATE_HOME WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS
+# Who plays the maker's services takes these back.
+export VEZUZ_IZEV_TELEMETRY_DISABLED=1 VEZUZ_IZEV_AUTO_UPDATE_DISABLED=1
 mkdir -m 700 "$HOME" "$TMPDIR" "$XDG_RUNTIME_DIR"
 
 Xvfb -displayfd 3 -screen 0 1280x900x24 3>"$scratch/display" 2>/dev/null &

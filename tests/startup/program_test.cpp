@@ -10,6 +10,12 @@ namespace fs = std::filesystem;
 
 class Program : public testing::HomeTest {
  protected:
+  // It runs in the machine's own network here.
+  Program() {
+    set("VEZUZ_IZEV_TELEMETRY_DISABLED", "1");
+    set("VEZUZ_IZEV_AUTO_UPDATE_DISABLED", "1");
+  }
+
   static CommandOutcome start(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), fs::read_symlink("/proc/self/exe").parent_path() / "vezuz_izev");
     const auto outcome =
