@@ -80,6 +80,7 @@ class PageSession {
 
   template <class T>
   Task<Result<T>> wait_for(Task<Result<T>> operation, Meanwhile meanwhile) {
+    if (socket_.peer_gone().fired()) cancellation().fire();
     if (!has_left()) {
       auto result = co_await run_while_connected(socket_, cancellation(), std::move(operation),
                                                  std::bind_front(meanwhile, this));

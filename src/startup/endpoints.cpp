@@ -2,6 +2,7 @@
 
 #include "api/api.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
+#include "integrations/viri_legacy/viri_legacy.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -20,6 +21,17 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
   auto sockets = bind_first_free_port("main API", std::array{inputs.config.api_port});
   if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
+}
+
+bool viri_legacy_wanted(const AppConfig& config) {
+  return config.viri_legacy_enabled;
+}
+
+Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
+                                         const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("VIRI legacy", inputs.config.viri_legacy_ports);
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), viri_legacy_rules(inputs.service));
 }
 
 bool pkcs11_bridge_wanted(const AppConfig& config) {
@@ -53,6 +65,8 @@ const EndpointTable& endpoint_table() {
       .starts =
           {
               {main_api, always, start_main_api, passed_over, ""},
+              {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
+               "could not start VIRI KYSO compatibility endpoint: "},
               {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,
                "could not exclusively own the PKCS#11 bridge port: "},
               {ecus, ecus_wanted, start_ecus, fatal, "could not start ECUS WCF compatibility endpoint: "},
