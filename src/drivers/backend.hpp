@@ -6,7 +6,8 @@
 namespace vezuz_izev {
 
 // How asynchronous code reaches the tokens. Each call runs on the blocking pool, one token operation at a
-// time; its arguments are owned by the call, and a PIN is wiped on every way out.
+// time; its arguments are owned by the call, and a PIN is wiped on every way out. A call whose task is
+// cancelled before its turn never reaches the token.
 class SignerBackend {
  public:
   virtual ~SignerBackend() = default;

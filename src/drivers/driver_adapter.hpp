@@ -4,6 +4,7 @@
 
 #include "drivers/backend.hpp"
 #include "drivers/token_driver.hpp"
+#include "foundation/time.hpp"
 
 namespace vezuz_izev {
 
@@ -11,7 +12,7 @@ namespace vezuz_izev {
 // it on as both backends.
 class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
  public:
-  explicit DriverAdapter(DriverRegistry registry);
+  explicit DriverAdapter(DriverRegistry registry, WallClock clock = system_time);
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
   std::string expired_certificates() override;
@@ -31,7 +32,7 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
   class Tokens;
 
  private:
-  std::shared_ptr<Tokens> tokens_;  // a call whose caller has gone still runs to its end
+  std::shared_ptr<Tokens> tokens_;  // a call that has begun runs to its end, also without its caller
 };
 
 }  // namespace vezuz_izev

@@ -5,6 +5,7 @@
 #include "drivers/adapter_rules.hpp"
 #include "tests/drivers/scripted_driver.hpp"
 #include "tests/support/identity.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -84,7 +85,7 @@ class DriverAdapterTest : public ::testing::Test {
     DriverRegistry registry;
     registry.append("viri", std::make_unique<ScriptedDriver>(viri));
     registry.append("fpt", std::make_unique<ScriptedDriver>(fpt));
-    adapter = std::make_unique<DriverAdapter>(std::move(registry));
+    adapter = std::make_unique<DriverAdapter>(std::move(registry), [this] { return system_time() + later; });
   }
 
   template <class T>
@@ -95,7 +96,8 @@ class DriverAdapterTest : public ::testing::Test {
 
   std::shared_ptr<ScriptedDriver::Script> viri = std::make_shared<ScriptedDriver::Script>();
   std::shared_ptr<ScriptedDriver::Script> fpt = std::make_shared<ScriptedDriver::Script>();
-  Runtime runtime;
+  std::chrono::hours later{0};
+  Runtime runtime{1, {.threads = 2}};
   std::unique_ptr<DriverAdapter> adapter;
 };
 
@@ -150,6 +152,41 @@ TEST_F(DriverAdapterTest, runs_one_token_operation_at_a_time) {
     handles[i] = runtime.spawn(sign(*adapter, (i % 2 ? "viri:" : "fpt:") + std::string(64, 'a')));
   for (TaskHandle& handle : handles) runtime.run(handle.finished().wait());
   EXPECT_FALSE(ScriptedDriver::overlapped);
+}
+
+TEST_F(DriverAdapterTest, judges_certificates_by_the_clock_that_it_was_given) {
+  viri->list = [] { return std::vector{certificate(24h)}; };
+  later = 25h;
+  EXPECT_TRUE(runtime.run(adapter->list_tokens())->empty());
+  EXPECT_THAT(adapter->expired_certificates(), ::testing::StartsWith("VIRI-CA · Công ty A ("));
+}
+
+TEST_F(DriverAdapterTest, lets_callers_of_a_busy_token_wait_without_threads_share_a_reading_and_leave) {
+  std::atomic<int> readings = 0;
+  std::atomic<bool> is_stuck = true;
+  viri->list = [&] {
+    ++readings;
+    testing::wait_until([&] { return !is_stuck; });
+    return std::vector<DriverCertificate>();
+  };
+  const auto start = [&](auto task) {
+    return runtime.spawn([](auto started) -> Task<> { co_await std::move(started); }(std::move(task)));
+  };
+  TaskHandle first = start(adapter->list_tokens());
+  ASSERT_TRUE(testing::wait_until([&] { return readings == 1; }));
+  first.cancel();
+
+  std::vector<TaskHandle> listings(200);
+  for (TaskHandle& listing : listings) listing = start(adapter->list_tokens());
+  EXPECT_FALSE(runtime.run(with_limit(100ms, adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText()))));
+  EXPECT_TRUE(runtime.run(end_within(10s, run_blocking([] {})))) << "the pool's second thread is taken";
+  EXPECT_EQ(readings, 1);
+
+  is_stuck = false;
+  for (TaskHandle& listing : listings) runtime.run(listing.finished().wait());
+  EXPECT_EQ(error_of(adapter->verify_pin(TOKEN, SecretText())), "no error");
+  EXPECT_EQ(readings, 2);  // the first had begun before they asked
+  EXPECT_EQ(viri->signings, 0);
 }
 
 }  // namespace

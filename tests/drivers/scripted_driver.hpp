@@ -18,6 +18,7 @@ class ScriptedDriver final : public TokenDriver {
     };
     std::size_t signatures_too_many = 0;
     bool throws = false;
+    std::atomic<int> signings = 0;
   };
   static inline std::atomic<int> running = 0;
   static inline std::atomic<bool> overlapped = false;
@@ -41,6 +42,7 @@ class ScriptedDriver final : public TokenDriver {
 
  private:
   Result<std::vector<TokenSignature>> sign(std::size_t count) {
+    ++script_->signings;
     if (running++ > 0) overlapped = true;
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     --running;
