@@ -17,7 +17,6 @@ namespace vezuz_izev {
 namespace {
 
 constexpr int MAX_DEPTH = 127;
-constexpr std::size_t MAX_VALUES = 100'000;  // each may cost some 400 bytes of memory for four of text
 constexpr std::size_t USUAL_MEMBERS = 4;
 
 constexpr char32_t BYTE_ORDER_MARK = 0xFEFF;
@@ -84,7 +83,7 @@ class Reader {
   bool read_value(Json& value) {
     skip_space();
     if (is_at_end()) return fail("EOF while parsing a value");
-    if (++values_ > MAX_VALUES) return fail("too many values");
+    if (++values_ > JSON_VALUE_LIMIT) return fail("too many values");
     const std::size_t begin = at_;
     if (!read_value_at(text_[at_], value)) return false;
     value.begin = static_cast<std::uint32_t>(begin);

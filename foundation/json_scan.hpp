@@ -6,6 +6,9 @@
 
 namespace vezuz_izev {
 
+// Of one text. Each may cost some 400 bytes of memory for four of text.
+constexpr std::size_t JSON_VALUE_LIMIT = 100'000;
+
 // How many bytes of `text` may stand in a JSON string as they are: up to a quote, a backslash or a control
 // character. Documents travel as texts of many megabytes, so a whole block is looked at in one step.
 inline std::size_t plain_json_run(std::string_view text, char quote = '"') {

@@ -66,9 +66,10 @@ HttpResponse accept_websocket(const HttpRequest& request, WebSocketSession sessi
 
 namespace {
 
-Task<Result<WebSocket>> answer_handshake(std::shared_ptr<ByteStream> bytes, std::size_t message_limit) {
+Task<Result<WebSocket>> answer_handshake(std::shared_ptr<ByteStream> bytes, Milliseconds limit,
+                                         std::size_t message_limit) {
   RequestReader reader(bytes);
-  error_code error = co_await reader.read_head();
+  error_code error = co_await reader.read_head(limit);
   if (error) co_return failure("websocket_failed", error.message());
 
   const auto refusal = refuse_handshake(reader.request());
@@ -85,7 +86,7 @@ Task<Result<WebSocket>> answer_handshake(std::shared_ptr<ByteStream> bytes, std:
 
 Task<Result<WebSocket>> accept_websocket(TcpConnection connection, Milliseconds limit,
                                          std::size_t message_limit) {
-  auto step = answer_handshake(connection.stream(), message_limit);
+  auto step = answer_handshake(connection.stream(), limit, message_limit);
   co_return co_await within<WebSocket>(limit, connection.stream(), std::move(step));
 }
 

@@ -1,6 +1,7 @@
 #include "net/request_reader.hpp"
 
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
 
 #include "net/response_writer.hpp"
 
@@ -11,6 +12,12 @@ namespace http = beast::http;
 
 // Cookies of everything that ever ran on localhost, and links that carry a whole pairing request.
 constexpr std::uint32_t HEADER_LIMIT = 256 << 10;
+constexpr std::size_t HEADER_LINE_LIMIT = 500;  // the shortest line takes sixteen times its size to keep
+
+// Sizes, extensions and trailers around a chunked body: enough for chunks of one byte.
+constexpr std::size_t framing_limit(std::size_t body_size) {
+  return 2 * std::size_t{HEADER_LIMIT} + 8 * body_size;
+}
 
 constexpr std::size_t HEAD_PIECE = 8 << 10;
 constexpr std::size_t BODY_PIECE = 64 << 10;
@@ -39,7 +46,8 @@ void RequestParser::on_request_impl(Verb, Text method, Text target, int version,
   request.version = static_cast<unsigned>(version);
 }
 
-void RequestParser::on_field_impl(Field, Text name, Text value, error_code&) {
+void RequestParser::on_field_impl(Field, Text name, Text value, error_code& error) {
+  if (++header_lines > HEADER_LINE_LIMIT) error = http::error::header_limit;
   if (!is_header_done()) request.headers.add(name, value);  // else it stands behind the body, past all checks
 }
 
@@ -59,22 +67,42 @@ std::size_t RequestParser::on_chunk_body_impl(std::uint64_t, Text body, error_co
   return on_body_impl(body, error);
 }
 
+RequestReader::RequestReader(std::shared_ptr<ByteStream> stream) : stream_(std::move(stream)) {
+  peer_->drop = [stream = stream_] { asio::post(stream->get_executor(), [stream] { stream->close(); }); };
+}
+
 // Gives the parser what is there; reads more when that does not bring it further.
 Task<error_code> RequestReader::go_on(std::size_t piece) {
   error_code error = http::error::need_more;
   if (buffer_.size() != 0) buffer_.consume(parser_->put(buffer_.data(), error));
   if (error != http::error::need_more) co_return error;
+  if (buffer_.size() > HEADER_LIMIT || received_ > framing_limit(request().body.size()))
+    co_return http::error::buffer_overflow;
 
   const auto space = buffer_.prepare(piece);
   std::size_t size = 0;
   std::tie(error, size) = co_await stream_->async_read_some(space, asio::as_tuple(asio::use_awaitable));
   buffer_.commit(size);
+  received_ += size;
+  const std::string_view came(static_cast<const char*>(space.data()), size);
+  if (!co_await claim_->add(came, MessageClaim::Content::text)) co_return asio::error::connection_aborted;
   co_return error;
 }
 
-Task<error_code> RequestReader::read_head() {
+Task<error_code> RequestReader::read_head(Milliseconds limit) {
   parser_.emplace();
+  claim_.emplace(peer_);
+  received_ = 0;
+  if (buffer_.capacity() > 2 * HEAD_PIECE) buffer_.shrink_to_fit();
+
+  std::optional<asio::steady_timer> patience;
   while (!parser_->is_header_done()) {
+    if (!patience && (received_ != 0 || buffer_.size() != 0)) {
+      patience.emplace(stream_->get_executor(), limit);
+      patience->async_wait([stream = stream_](error_code cancelled) {
+        if (!cancelled) stream->close();
+      });
+    }
     const error_code error = co_await go_on(HEAD_PIECE);
     if (error) co_return error;
   }
@@ -92,6 +120,7 @@ Task<error_code> RequestReader::read_body(std::size_t limit) {
     const error_code error = co_await go_on(BODY_PIECE);
     if (error) co_return error;
   }
+  claim_->hand_over();
   co_return error_code();
 }
 

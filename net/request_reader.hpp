@@ -4,6 +4,7 @@
 #include <boost/beast/http/basic_parser.hpp>
 
 #include "net/byte_stream.hpp"
+#include "net/message_budget.hpp"
 
 namespace vezuz_izev {
 
@@ -16,6 +17,7 @@ class RequestParser : public beast::http::basic_parser<true> {
 
   HttpRequest request{.client_gone = nullptr};
   std::size_t allowed_body = 0;
+  std::size_t header_lines = 0;
 
  private:
   using Text = beast::string_view;
@@ -37,14 +39,17 @@ class RequestParser : public beast::http::basic_parser<true> {
 // Reads requests from a stream, one after another.
 class RequestReader {
  public:
-  explicit RequestReader(std::shared_ptr<ByteStream> stream) : stream_(std::move(stream)) {}
+  explicit RequestReader(std::shared_ptr<ByteStream> stream);
 
-  Task<error_code> read_head();
+  // A connection may be idle for as long as it likes; `limit` counts from the first byte, and closes it.
+  Task<error_code> read_head(Milliseconds limit);
   Task<error_code> read_body(std::size_t limit);  // `body_limit` when it is longer
 
   HttpRequest& request() { return parser_->request; }
   bool complete() const { return parser_->is_done(); }
   bool keeps_alive() const { return parser_->keep_alive(); }
+
+  Peer& peer() { return *peer_; }
 
   // What came behind the request.
   std::string_view rest() const { return {static_cast<const char*>(buffer_.data().data()), buffer_.size()}; }
@@ -53,6 +58,9 @@ class RequestReader {
   Task<error_code> go_on(std::size_t piece);
 
   std::shared_ptr<ByteStream> stream_;
+  std::shared_ptr<Peer> peer_ = std::make_shared<Peer>();
+  std::optional<MessageClaim> claim_;  // lasts until the next request, when this one has been answered
+  std::size_t received_ = 0;           // for this request
   beast::flat_buffer buffer_;
   std::optional<RequestParser> parser_;
 };

@@ -213,7 +213,7 @@ enum class Next { request, goodbye, nothing };
 Task<Next> serve_request(ServerState server, Connection connection, RequestReader& reader) {
   connection->idle = true;
   if (server->stopping) co_return Next::goodbye;
-  error_code error = co_await reader.read_head();
+  error_code error = co_await reader.read_head(server->rules.head_limit);
   connection->idle = false;
   if (error) {
     const auto refusal = refuse_head(error);
@@ -228,6 +228,7 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
   const bool goes_on = reader.complete() && reader.keeps_alive() && !server->stopping;
   const ResponseForm form{
       .without_body = is_head, .keeps_alive = goes_on || response.upgrade, .version = version};
+  const Peer::Writing writing(reader.peer());
   error = co_await write_response(*connection->stream, response, form);
   if (response.after_sending) response.after_sending(!error && !is_head);
   if (error || !response.upgrade) co_return goes_on && !error ? Next::request : Next::goodbye;

@@ -4,6 +4,8 @@
 #include "net/websocket.hpp"
 
 // The HTTP/1.1 server of every listener. What a dialect answers, and what it refuses in which words, is data.
+// Large bodies of all listeners share one budget of memory (`message_budget.hpp`) until they have been
+// answered.
 namespace vezuz_izev {
 
 using HttpHandler = std::function<Task<HttpResponse>(HttpRequest)>;
@@ -46,6 +48,7 @@ struct ListenerRules {
   HttpResponse body_too_large =
       text_response(413, "Failed to buffer the request body: length limit exceeded");
   Milliseconds handshake_limit = std::chrono::seconds(10);  // of TLS
+  Milliseconds head_limit = std::chrono::seconds(10);       // of a request, from its first byte
 };
 
 // One listening socket being served. Letting go of it shuts it down in the background.

@@ -3,6 +3,7 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/beast/websocket/stream.hpp>
 
+#include "net/message_budget.hpp"
 #include "net/steps.hpp"
 #include "net/upgrade.hpp"
 
@@ -61,6 +62,11 @@ class WebSocketBytes {
 
 namespace {
 
+struct Incoming {
+  std::unique_ptr<MessageClaim> claim;
+  WebSocketMessage message;
+};
+
 struct Outgoing {
   enum class Kind { text, binary, ping, close } kind;
   std::string data;
@@ -97,7 +103,10 @@ struct WebSocket::State {
 
   std::shared_ptr<ByteStream> bytes;
   websocket::stream<WebSocketBytes, false> socket;
-  Channel<WebSocketMessage> inbox{1};
+  const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
+  Channel<Incoming> inbox{1};
+  std::unique_ptr<MessageClaim>
+      in_hand;  // of the message that the session received last; the session's alone
   Channel<Outgoing> outbox{1};
   std::optional<ServiceError> end;  // set before the inbox is closed
   CancellationSignal peer_gone;
@@ -112,7 +121,8 @@ using State = std::shared_ptr<WebSocket::State>;
 constexpr std::size_t PIECE = 64 << 10;
 
 // Takes memory as it fills, not as a frame announces its length: thousands could announce the longest.
-Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, std::string& data) {
+Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, Incoming& incoming) {
+  std::string& data = incoming.message.data;
   std::size_t size = 0;
   do {
     const std::size_t expected = socket.read_size_hint();
@@ -121,26 +131,44 @@ Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, std:
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;
+    const auto content = socket.got_text() ? MessageClaim::Content::text : MessageClaim::Content::binary;
+    const bool has_room = co_await incoming.claim->add(std::string_view(data).substr(size, came), content);
+    if (!has_room) co_return asio::error::no_buffer_space;
     size += came;
   } while (!socket.is_message_done());
   data.resize(size);
   co_return error_code();
 }
 
+void end_reading(WebSocket::State& state, error_code error) {
+  if (!state.inbox.closed()) state.end = end_of(error);
+  state.inbox.close();
+  state.peer_gone.fire();
+}
+
+// With the message that a busy session has not asked for yet.
+void drop_connection(WebSocket::State& state) {
+  end_reading(state, asio::error::no_buffer_space);
+  state.inbox.take();
+  state.bytes->close();
+}
+
+Task<Result<Incoming>> next_message(State state) {
+  auto incoming = co_await state->inbox.receive();
+  if (!incoming) co_return state->end ? std::unexpected(*state->end) : ended();
+  incoming->claim->hand_over();
+  co_return std::move(*incoming);
+}
+
 Task<> read_messages(State state) {
   bool wanted = true;
   while (wanted) {
-    WebSocketMessage message;
-    const error_code error = co_await read_one(state->socket, message.data);
-    if (error) {
-      state->end = end_of(error);
-      state->inbox.close();
-      state->peer_gone.fire();
-      co_return;
-    }
+    Incoming incoming{.claim = std::make_unique<MessageClaim>(state->peer)};
+    const error_code error = co_await read_one(state->socket, incoming);
+    if (error) co_return end_reading(*state, error);
     state->heard();
-    message.is_text = state->socket.got_text();
-    wanted = co_await state->inbox.send(std::move(message));
+    incoming.message.is_text = state->socket.got_text();
+    wanted = co_await state->inbox.send(std::move(incoming));
   }
 }
 
@@ -163,6 +191,7 @@ Task<error_code> write_one(websocket::stream<WebSocketBytes, false>& socket, con
 
 Task<> write_messages(State state) {
   while (auto outgoing = co_await state->outbox.receive()) {
+    const Peer::Writing writing(*state->peer);
     const error_code error = co_await write_one(state->socket, *outgoing);
     Result<> written;
     if (error) written = std::unexpected(end_of(error));
@@ -174,6 +203,11 @@ Task<> write_messages(State state) {
 
 WebSocket start(State state) {
   const auto executor = state->bytes->get_executor();
+  state->peer->drop = [executor, weak = std::weak_ptr(state)] {
+    asio::post(executor, [weak] {
+      if (const auto open = weak.lock()) drop_connection(*open);
+    });
+  };
   spawn(executor, read_messages(state));
   spawn(executor, write_messages(state));
   return WebSocket(std::move(state));
@@ -194,7 +228,9 @@ Task<Result<>> hand_over(State state, Outgoing outgoing) {
 // The writer ends when it has written what is left, or when that takes too long.
 WebSocket::~WebSocket() {
   if (!state_) return;
+  state_->in_hand = nullptr;
   state_->inbox.close();
+  state_->inbox.take();
   state_->outbox.close();
   asio::dispatch(state_->bytes->get_executor(), [state = state_] {
     state->patience.expires_after(PATIENCE);
@@ -206,13 +242,15 @@ WebSocket::~WebSocket() {
 
 Task<Result<WebSocketMessage>> WebSocket::receive() {
   const auto state = state_;
-  auto message = co_await state->inbox.receive();
-  if (message) co_return std::move(*message);
-  if (!state->end) co_return ended();
-  co_return std::unexpected(*state->end);
+  state->in_hand = nullptr;
+  auto incoming = co_await next_message(state);
+  if (!incoming) co_return pass_on(incoming);
+  state->in_hand = std::move(incoming->claim);
+  co_return std::move(incoming->message);
 }
 
 Event& WebSocket::arrival() {
+  state_->in_hand = nullptr;
   return state_->inbox.ready();
 }
 
@@ -235,6 +273,10 @@ Task<Result<>> WebSocket::ping(std::string payload) {
 Task<> WebSocket::close(std::uint16_t code, std::string reason) {
   Outgoing outgoing{.kind = Outgoing::Kind::close, .data = std::move(reason), .code = code};
   co_await with_limit(PATIENCE, hand_over(state_, std::move(outgoing)));
+}
+
+void WebSocket::trust_peer() {
+  state_->peer->trusted = true;
 }
 
 CancellationSignal& WebSocket::peer_gone() {
@@ -285,12 +327,13 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 
 namespace {
 
+// Not by `arrival` and `receive`: the session still holds the message that it is working on.
 Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, TaskHandle running,
                         MessageAnswer answer, bool& connected) {
-  while (connected && co_await first_of(socket.arrival(), running.finished()) == 0) {
-    auto message = co_await socket.receive();
-    connected = message.has_value();
-    if (connected) connected = co_await answer(std::move(*message));
+  while (connected && co_await first_of(socket.state()->inbox.ready(), running.finished()) == 0) {
+    auto incoming = co_await next_message(socket.state());
+    connected = incoming.has_value();
+    if (connected) connected = co_await answer(std::move(incoming->message));
   }
   if (!connected) co_await running.stop(cancellation, PATIENCE);
 }

@@ -19,6 +19,8 @@ class WebSocket {
  public:
   // The next message. Then the end: "peer_closed" (a Close frame), "connection_ended", or "connection_failed"
   // with the reason (a message above the limit or text that is not UTF-8 among them).
+  // It counts against the memory that all connections share (`message_budget.hpp`) until the next `receive`
+  // or `arrival`: a session that goes on to listen is taken to have let go of it.
   Task<Result<WebSocketMessage>> receive();
 
   // For `first_of`: fired while `receive` would return at once.
@@ -32,11 +34,15 @@ class WebSocket {
   // Sends a Close frame. Then let go of the socket.
   Task<> close(std::uint16_t code, std::string reason);
 
+  // The person knows this peer: its large messages no longer compete with those of strangers.
+  void trust_peer();
+
   CancellationSignal& peer_gone();
   std::chrono::steady_clock::time_point last_heard() const;  // any frame, pings and pongs too
 
   struct State;
   explicit WebSocket(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  const std::shared_ptr<State>& state() const { return state_; }
   WebSocket(WebSocket&&) = default;
   WebSocket& operator=(WebSocket&& other) noexcept {
     std::swap(state_, other.state_);

@@ -328,5 +328,36 @@ TEST_F(Served, running_out_of_descriptors_passes) {
   EXPECT_TRUE(late.read("hello").ends_with("hello"));
 }
 
+TEST_F(Served, refuses_endless_framing_and_countless_headers) {
+  const auto times = [](int count, std::string piece) {
+    std::string text;
+    while (count-- > 0) text += piece;
+    return text;
+  };
+  const std::string head = "POST /echo HTTP/1.1\r\nHost: localhost\r\n";
+  const std::string chunked = head + "Transfer-Encoding: chunked\r\n\r\n";
+  for (const auto& [request, status] : {
+           std::pair{chunked + "1;" + std::string(1 << 20, 'x'), "400"},
+           std::pair{chunked + "0\r\n" + times(200'000, "a: b\r\n"), "400"},
+           std::pair{chunked + times(20, "1;" + std::string(100'000, 'x') + "\r\na\r\n"), "400"},
+           std::pair{head + times(10'000, "a: b\r\n") + "\r\n", "431"},
+           std::pair{chunked + times(1000, "1;a=b\r\na\r\n") + "0\r\na: b\r\n\r\n", "200"},
+       })
+    EXPECT_EQ(RawClient(port).send(request).read("\r\n").substr(0, 12), std::string("HTTP/1.1 ") + status)
+        << request.substr(head.size(), 40);
+}
+
+TEST_F(Served, closes_a_head_that_stays_unfinished_but_no_idle_connection) {
+  ListenerRules impatient = rules();
+  impatient.head_limit = 200ms;
+  const HttpServer other(runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(), impatient);
+  const std::string head = "GET /hello HTTP/1.1\r\nHost: localhost\r\n";
+  RawClient idle(other.port()), slow(other.port());
+  idle.send(head + "\r\n").read("hello");
+  slow.send(head).read();
+  EXPECT_TRUE(slow.closed());
+  EXPECT_TRUE(idle.send(head + "\r\n").read("hello").ends_with("hello"));
+}
+
 }  // namespace
 }  // namespace vezuz_izev

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "async/async.hpp"
+
+// Any page reaches our ports, on as many connections as it likes. So all large messages of the process, HTTP
+// and WebSocket, share one budget, from their first bytes until their handlers let go. When it is used up,
+// readers wait, and whoever has kept a message unfinished for longest loses its connection.
+namespace vezuz_izev {
+
+// A handler's texts, decoded documents and replies come on top, four to five times as much.
+constexpr std::size_t MESSAGE_BUDGET = 96 << 20;
+
+// The other end of one connection.
+struct Peer {
+  using Time = std::chrono::steady_clock::time_point;
+  static constexpr Time NEVER = Time::max();
+
+  std::function<void()> drop;         // ends the connection; called on any thread
+  std::atomic<bool> trusted = false;  // its messages have a second budget, out of strangers' reach
+  std::atomic<Time> written_to_since = NEVER;
+
+  // A peer that does not read its reply keeps the handler, and so its message, from finishing.
+  class Writing {
+   public:
+    explicit Writing(Peer& peer) : peer_(peer) { peer_.written_to_since = std::chrono::steady_clock::now(); }
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
+    ~Writing() { peer_.written_to_since = NEVER; }
+
+   private:
+    Peer& peer_;
+  };
+};
+
+class MessageBudget;
+
+// One message's share of the budget, given back when this is destroyed. A small message takes none, and so
+// never waits.
+class MessageClaim {
+ public:
+  enum class Content { text, binary };
+
+  explicit MessageClaim(std::shared_ptr<Peer> peer) : peer_(std::move(peer)) {}
+  MessageClaim(const MessageClaim&) = delete;
+  MessageClaim& operator=(const MessageClaim&) = delete;
+  ~MessageClaim();
+
+  // Pays for a piece that was read, and waits until there is room for it. False when the peer was dropped.
+  Task<bool> add(std::string_view piece, Content content);
+
+  // The message is whole and its handler has it: from now on it may take its time.
+  void hand_over();
+
+ private:
+  friend class MessageBudget;
+
+  const std::shared_ptr<Peer> peer_;
+  std::size_t bytes_ = 0, values_ = 0;
+  MessageBudget* budget_ = nullptr;
+  Event dropped_;
+};
+
+}  // namespace vezuz_izev

@@ -1,0 +1,138 @@
+#include "net/message_budget.hpp"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <list>
+#include <thread>
+
+#include "net/server.hpp"
+#include "raw_client.hpp"
+#include "tests/support/waiting.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::RawClient;
+using testing::wait_until;
+
+constexpr std::size_t LARGE = MESSAGE_BUDGET * 2 / 5;  // two fit, three do not
+
+// A masked frame whose mask changes nothing.
+std::string frame(const std::string& text) {
+  std::string head = "\x81\xFF";
+  if (text.size() < 126) head = {'\x81', static_cast<char>(0x80 | text.size())};
+  for (int shift = 56; text.size() >= 126 && shift >= 0; shift -= 8)
+    head += static_cast<char>(text.size() >> shift);
+  return head + std::string(4, '\0') + text;
+}
+
+std::string post(const std::string& body) {
+  return fmt::format("POST / HTTP/1.1\r\ncontent-length: {}\r\n\r\n{}", body.size(), body);
+}
+
+// Handlers keep a message that begins with "k" until the test lets go, and echo one that begins with "e".
+class Budget : public ::testing::Test {
+ protected:
+  Task<std::string> answer(std::string message) {
+    ++handled;
+    if (message.starts_with('k')) co_await let_go.wait();
+    co_return message.starts_with('e') ? message : "done";
+  }
+
+  Task<> run_session(WebSocket socket, bool trusted) {
+    if (trusted) socket.trust_peer();
+    const auto stay_silent = [](WebSocketMessage) -> Task<bool> { co_return true; };
+    while (auto message = co_await socket.receive()) {
+      auto reply = co_await run_while_connected(socket, socket.peer_gone(), answer(std::move(message->data)),
+                                                stay_silent);
+      if (reply) co_await socket.send(std::move(*reply));
+    }
+  }
+
+  Task<HttpResponse> serve(HttpRequest request) {
+    if (request.method == "POST") co_return text_response(200, co_await answer(std::move(request.body)));
+    const bool trusted = request.query.has_value();
+    co_return accept_websocket(
+        request, [=, this](WebSocket socket) { return run_session(std::move(socket), trusted); }, LARGE);
+  }
+
+  RawClient& websocket(std::string_view target = "/") {
+    RawClient& client = http();
+    client.send(
+        fmt::format("GET {} HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: WebSocket\r\n"
+                    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n",
+                    target));
+    client.read("\r\n\r\n");
+    return client;
+  }
+  RawClient& http() { return clients.emplace_back(server.port()); }
+
+  static bool is_answered(RawClient& client, Milliseconds limit = 30s) {
+    return client.read("done", limit).ends_with("done");
+  }
+  static bool is_dropped(RawClient& client) {
+    client.read("", 300ms);
+    return client.closed() || client.reset();
+  }
+
+  Event let_go;
+  std::atomic<int> handled = 0;
+  Runtime runtime;
+  const HttpHandler handler = [this](HttpRequest request) { return serve(std::move(request)); };
+  HttpServer server{runtime.executor(),
+                    BoundSocket::open("127.0.0.1", 0).value(),
+                    {.routes = {{"/", Method::get, handler}, {"/", Method::post, handler, LARGE}}}};
+  std::list<RawClient> clients;
+};
+
+TEST_F(Budget, is_held_until_handlers_let_go_but_not_against_small_messages_or_trusted_peers) {
+  RawClient& first = http().send(post(std::string(LARGE, 'k')));
+  RawClient& second = websocket().send(frame(std::string(LARGE, 'k'))).send(frame("are you busy?"));
+  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+
+  RawClient& third = http();
+  std::jthread sending([&] { third.send(post(std::string(LARGE, 'x'))); });
+  EXPECT_FALSE(is_answered(third, 3s));
+  EXPECT_TRUE(is_answered(http().send(post("small"))));
+  EXPECT_TRUE(is_answered(websocket("/?trusted").send(frame(std::string(LARGE, 'x')))));
+
+  let_go.fire();
+  for (RawClient* client : {&first, &second, &third}) EXPECT_TRUE(is_answered(*client));
+}
+
+TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unfinished_message) {
+  const std::string text(LARGE, 'x');
+  const auto all_but_the_end = [](std::string bytes) { return bytes.substr(0, bytes.size() - 1); };
+  RawClient& first = websocket().send(all_but_the_end(frame(text)));
+  RawClient& second = http().send(all_but_the_end(post(text)));
+  RawClient& third = websocket().send(all_but_the_end(frame(text)));
+  EXPECT_TRUE(wait_until([&] { return is_dropped(first); }));
+  EXPECT_FALSE(is_dropped(second));
+
+  EXPECT_TRUE(is_answered(http().send(post(text))));
+  EXPECT_TRUE(is_dropped(second));
+  EXPECT_TRUE(is_answered(third.send("x")));
+}
+
+TEST_F(Budget, is_not_kept_by_peers_that_leave_their_replies_unread) {
+  websocket().send(frame(std::string(LARGE, 'e')));
+  http().send(post(std::string(LARGE, 'e')));
+  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  http().send(post(std::string(LARGE, 'k')));
+  websocket().send(frame(std::string(LARGE, 'k')));
+  EXPECT_TRUE(wait_until([&] { return handled == 4; }));
+}
+
+TEST_F(Budget, prices_a_text_by_the_values_that_it_could_hold) {
+  for (int i = 0; i < 9; ++i) http().send(post('k' + std::string(100'000, ',')));
+  ASSERT_TRUE(wait_until([&] { return handled == 9; }));
+  RawClient& tenth = http().send(post(std::string(100'000, ',')));
+  EXPECT_FALSE(is_answered(tenth, 500ms));
+  let_go.fire();
+  EXPECT_TRUE(is_answered(tenth));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
