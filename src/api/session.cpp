@@ -77,6 +77,8 @@ Task<Step<T>> while_page_waits(Session& session, const std::string& request_id,
 }
 
 Task<Step<std::string>> pair_website(Session& session, const std::string& request_id) {
+  // Where nobody is asked, a request right behind this one is not refused: it waits for its turn.
+  if (session.service->store->website_is_paired(session.origin).value_or(false)) co_return session.origin;
   CancellationSignal cancellation;
   auto pairing = confirm_website_pairing(*session.service, session.origin, cancellation);
   co_return co_await while_page_waits(session, request_id, cancellation, std::move(pairing));
@@ -172,6 +174,7 @@ Task<Step<Bytes>> receive_upload(Session& session, const SignPdf& message) {
 Task<Next> handle(Session& session, SignPdf message) {
   const auto paired = co_await pair_website(session, message.request_id);
   if (!paired) co_return paired.error();
+  session.socket.trust_peer();
   JsonObject ready{{"phase", "upload_ready"}, {"maxBytes", PDF_LIMIT}};
   if (co_await succeed(session, message.request_id, std::move(ready)) == Next::end) co_return Next::end;
   auto upload = co_await receive_upload(session, message);

@@ -181,5 +181,15 @@ TEST_F(MainApi, takes_a_document_as_one_frame_and_gives_it_back_signed) {
   EXPECT_TRUE(page.next().starts_with(document));
 }
 
+TEST_F(MainApi, answers_a_paired_pages_requests_in_turn) {
+  setup.service->store->record_website_pairing("https://portal.vn").value();
+  Page page = connected_page();
+  for (int i = 0; i < 20; ++i) page.send(fmt::format(R"({{"type":"list_tokens","requestId":"{}"}})", i));
+  for (int i = 0; i < 20; ++i) {
+    const Json reply = page.reply();
+    EXPECT_EQ(text_at(reply, {"requestId"}) + ' ' + text_at(reply, {"ok"}), fmt::format("{} true", i));
+  }
+}
+
 }  // namespace
 }  // namespace vezuz_izev
