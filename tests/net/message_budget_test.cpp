@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "net/server.hpp"
-#include "raw_client.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
