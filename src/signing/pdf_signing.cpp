@@ -9,7 +9,6 @@ namespace vezuz_izev {
 namespace {
 
 constexpr std::size_t SMALLEST_PDF = 5;
-constexpr std::size_t LARGEST_PDF = 25 * 1024 * 1024;
 constexpr std::size_t MARKER_RANGE = 1024;
 
 constexpr FlowTexts PDF{

@@ -27,6 +27,8 @@ Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::ve
 Task<Result<BatchSignatureResult>> sign_viri_batch(Caller caller, std::string serial,
                                                    std::vector<std::string> digests_base64);
 
+inline constexpr std::size_t LARGEST_PDF = 25 << 20;
+
 enum class TimestampMode : std::uint8_t { automatic, never, operator_choice };
 
 struct PdfSigningRequest {

@@ -3,6 +3,7 @@
 #include "api/api.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
+#include "services/services.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -32,6 +33,18 @@ Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
   auto sockets = bind_first_free_port("VIRI legacy", inputs.config.viri_legacy_ports);
   if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), viri_legacy_rules(inputs.service));
+}
+
+Result<EndpointHandle> start_pdf_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("PDF signer", std::array{PDF_SIGNER_PORT});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), pdf_signer_rules(inputs.service));
+}
+
+Result<EndpointHandle> start_xml_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("XML signer", std::array{XML_SIGNER_PORT});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), xml_signer_rules(inputs.service));
 }
 
 bool pkcs11_bridge_wanted(const AppConfig& config) {
@@ -67,6 +80,8 @@ const EndpointTable& endpoint_table() {
               {main_api, always, start_main_api, passed_over, ""},
               {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
                "could not start VIRI KYSO compatibility endpoint: "},
+              {pdf_signer, always, start_pdf_signer, passed_over, "could not start PDF signer endpoint: "},
+              {xml_signer, always, start_xml_signer, passed_over, "could not start XML signer endpoint: "},
               {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,
                "could not exclusively own the PKCS#11 bridge port: "},
               {ecus, ecus_wanted, start_ecus, fatal, "could not start ECUS WCF compatibility endpoint: "},

@@ -9,46 +9,16 @@
 #include "foundation/encoding.hpp"
 #include "tests/support/identity.hpp"
 #include "tests/support/sample_pdf.hpp"
-#include "tests/support/workbench.hpp"
+#include "tests/support/time_authority.hpp"
 
 namespace vezuz_izev::testing {
 namespace {
 
 using ::testing::HasSubstr;
 
-constexpr const char* AUTHORITY_SETTINGS = R"(
-[tsa]
-default_tsa = authority
-[authority]
-serial = serial
-signer_cert = authority.pem
-signer_key = authority.key
-signer_digest = sha256
-default_policy = 1.2.3.4
-digests = sha256
-)";
-
-// A time-stamp authority of OpenSSL's making.
 class Timestamp : public ::testing::Test {
  protected:
-  Timestamp() {
-    bench_.write("settings", as_bytes(AUTHORITY_SETTINGS));
-    bench_.write("serial", as_bytes("01"));
-    make_certificate("authority", "critical,timeStamping");
-  }
-
-  void make_certificate(const std::string& name, const std::string& purpose) const {
-    const auto outcome = bench_.run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Time -keyout " +
-                                    name + ".key -out " + name + ".pem -addext extendedKeyUsage=" + purpose);
-    ASSERT_EQ(outcome.status, 0) << outcome.output;
-  }
-
-  Bytes answer(ByteView query) const {
-    bench_.write("query", query);
-    const auto outcome = bench_.run("openssl ts -reply -config settings -queryfile query -out reply");
-    EXPECT_EQ(outcome.status, 0) << outcome.output;
-    return bench_.read("reply");
-  }
+  Bytes answer(ByteView query) const { return openssl_.answer(query); }
 
   TimestampAuthority authority(TimestampTransport transport) const {
     return {{.url = "https://tsa.example/", .timeout = std::chrono::seconds(5)}, std::move(transport)};
@@ -60,6 +30,7 @@ class Timestamp : public ::testing::Test {
   }
 
   const Workbench bench_;
+  const TimeAuthority openssl_{bench_};
 };
 
 TEST_F(Timestamp, stands_in_the_signature_of_a_document) {
@@ -124,7 +95,7 @@ TEST_F(Timestamp, is_refused_when_the_authority_fails_or_lies) {
   };
   EXPECT_THAT(error_of(with_false_signature), HasSubstr("signature is not valid"));
 
-  make_certificate("client", "clientAuth");
+  openssl_.make_certificate("client", "clientAuth");
   const auto by_somebody_else = [&](const TimestampPost& post) -> Result<TimestampReply> {
     answer(post.body);
     const auto outcome = bench_.run(
