@@ -246,6 +246,7 @@ bool read_authority(Url& url, std::string_view& rest) {
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
     if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size())) return false;
     if (!digits.empty() && port != web_scheme(url.scheme)->port) url.port = port;
+    url.port_is_written = !digits.empty();
     host = host.substr(0, colon);
   }
   auto parsed = parse_host(host);

@@ -16,6 +16,7 @@ struct Url {
   bool has_credentials = false;       // a user name or a password, as written: percent-encoded
   std::string host;                   // ASCII form; IPv6 in brackets
   std::optional<std::uint16_t> port;  // absent when it is the scheme's own
+  bool port_is_written = false;       // be it the scheme's own
   std::string path;                   // begins with "/" for the four schemes
   std::optional<std::string> query;
   std::optional<std::string> fragment;

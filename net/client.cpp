@@ -163,10 +163,10 @@ class Transfer {
     if (const char* const directory = std::getenv("SSL_CERT_DIR")) set(CURLOPT_CAPATH, directory);
   }
 
-  // A proxy would look the name up again.
+  // For any host, since curl reads a name's leading "-" as an order, and its ":" as the end. A proxy
+  // would look the name up again.
   void pin_addresses(const Url& url) {
-    resolved_.add(
-        fmt::format("{}:{}:{}", url.host, url.effective_port(), fmt::join(request_.addresses, ",")));
+    resolved_.add(fmt::format("*:{}:{}", url.effective_port(), fmt::join(request_.addresses, ",")));
     set(CURLOPT_RESOLVE, resolved_.get());
     set(CURLOPT_PROXY, "");
   }

@@ -3,8 +3,9 @@
 // Everything that crosses the network, in the order in which a caller meets it. Neither Beast nor OpenSSL's
 // streams nor libcurl are visible above this folder.
 
-#include "net/http.hpp"    // requests and responses
-#include "net/server.hpp"  // listeners and the rules by which they answer
+#include "net/http.hpp"       // requests and responses
+#include "net/json_body.hpp"  // a request's body as a record
+#include "net/server.hpp"     // listeners and the rules by which they answer
 
 #include "net/websocket.hpp"  // sessions, both roles
 

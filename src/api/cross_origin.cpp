@@ -37,13 +37,10 @@ void add_cors_headers(HttpHeaders& headers, const std::string& origin) {
   headers.set("access-control-allow-private-network", "true");
 }
 
-HttpResponse verify_error_response(unsigned status, const ServiceError& error,
-                                   const std::optional<std::string>& origin) {
-  HttpResponse response = json_response(
+HttpResponse verify_error_response(unsigned status, const ServiceError& error) {
+  return json_response(
       status,
       write_json(JsonObject{{"error", JsonObject{{"code", error.code}, {"message", error.message}}}}));
-  if (origin) add_cors_headers(response.headers, *origin);
-  return response;
 }
 
 HttpResponse verify_preflight_response(const HttpRequest& request) {

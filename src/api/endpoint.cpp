@@ -2,6 +2,7 @@
 #include "api/cross_origin.hpp"
 #include "api/requests.hpp"
 #include "api/session.hpp"
+#include "api/verify.hpp"
 #include "dialect/guards.hpp"
 
 namespace vezuz_izev {
@@ -40,7 +41,11 @@ Task<HttpResponse> handle_ws_upgrade(HttpRequest request, std::shared_ptr<Signin
 
 }  // namespace
 
-ListenerRules main_api_rules(std::shared_ptr<SigningService> service, MainApiLimits limits) {
+ListenerRules main_api_rules(std::shared_ptr<SigningService> service, MainApiLimits limits,
+                             std::shared_ptr<CertificateVerifier> verifier) {
+  const HttpHandler verify = [verifier = std::move(verifier), limits](HttpRequest request) {
+    return api::handle_verify_certificate(std::move(request), verifier, limits.verification);
+  };
   const HttpHandler ws_upgrade = [service, limits](HttpRequest request) {
     return handle_ws_upgrade(std::move(request), service, limits);
   };
@@ -49,7 +54,11 @@ ListenerRules main_api_rules(std::shared_ptr<SigningService> service, MainApiLim
       .routes =
           {
               {"/v1/health", Method::get, handle_health},
+              {"/v1/certificates/verify", Method::post, verify, DEFAULT_BODY_LIMIT,
+               OversizedBody::handed_over},
               {"/v1/certificates/verify", Method::options, handle_verify_preflight},
+              {"/api/v1/certificates/verify", Method::post, verify, DEFAULT_BODY_LIMIT,
+               OversizedBody::handed_over},
               {"/api/v1/certificates/verify", Method::options, handle_verify_preflight},
               {"/v1/ws", Method::get, ws_upgrade},
           },

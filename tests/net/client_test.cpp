@@ -217,6 +217,11 @@ TEST(OutgoingRequests, go_only_to_the_chosen_addresses) {
   EXPECT_EQ(service.ask({.url = url}).error().code, "connect_failed");
   EXPECT_EQ(service.ask({.url = url, .addresses = {"127.0.0.1"}})->body, "GET a\n");
 
+  for (const std::string host : {"-a.example", "a.example.", "[::1]"}) {
+    const auto got = service.ask({.url = service.url("a", host), .addresses = {"127.0.0.1"}});
+    EXPECT_EQ(got ? got->body : got.error().message, "GET a\n") << host;
+  }
+
   // Browsers, and whoever checked this one, read a back slash as a slash; others read "user@host".
   const std::string sly = service.url("a", "ocsp.example\\@127.0.0.1");
   EXPECT_EQ(service.ask({.url = sly, .addresses = {"127.0.0.2"}}).error().code, "connect_failed");
