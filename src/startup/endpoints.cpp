@@ -3,6 +3,7 @@
 #include "api/api.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
+#include "integrations/vnpt/vnpt.hpp"
 #include "services/services.hpp"
 
 namespace vezuz_izev {
@@ -22,6 +23,25 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
   auto sockets = bind_first_free_port("main API", std::array{inputs.config.api_port});
   if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
+}
+
+bool has_localhost_tls(const AppConfig& config) {
+  return config.localhost_tls.has_value();
+}
+
+Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, const LocalhostTlsPair& files,
+                                      std::string_view endpoint, std::span<const std::uint16_t> ports,
+                                      const ListenerRules& rules) {
+  auto identity = TlsIdentity::from_files(files.certificate, files.private_key);
+  if (!identity) return pass_on(identity);
+  auto sockets = bind_every_free_address(endpoint, ports);
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), rules, *identity);
+}
+
+Result<EndpointHandle> start_vnpt(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  constexpr std::uint16_t PORTS[] = {4433};
+  return serve_with_tls(executor, *inputs.config.localhost_tls, "VNPT", PORTS, vnpt_rules(inputs.service));
 }
 
 bool viri_legacy_wanted(const AppConfig& config) {
@@ -78,6 +98,8 @@ const EndpointTable& endpoint_table() {
       .starts =
           {
               {main_api, always, start_main_api, passed_over, ""},
+              {vnpt, has_localhost_tls, start_vnpt, passed_over,
+               "could not start VNPT compatibility endpoint: "},
               {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
                "could not start VIRI KYSO compatibility endpoint: "},
               {pdf_signer, always, start_pdf_signer, passed_over, "could not start PDF signer endpoint: "},

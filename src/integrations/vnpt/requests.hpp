@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+// A request is a function's number, a callback and a list of texts. Arguments that change nothing are checked
+// as the plug-in checks them, and then forgotten.
+namespace vezuz_izev::vnpt {
+
+struct Acknowledge {};  // a setting of the plug-in that means nothing here
+struct Version {};
+struct SystemInfo {};
+struct TokenReady {};
+struct FileContent {};
+struct CertificateList {};
+
+struct CertificateObject {
+  std::string serial;  // blank: any
+};
+
+struct HashSignature {
+  std::string digest;
+};
+
+struct PdfSignature {
+  std::string pdf_base64;
+  bool is_multi = false;  // signs one document all the same, but insists on options
+  bool has_options = false;
+};
+
+struct BatchSignature {
+  std::vector<std::string> items;
+  std::string type;  // of all items; trimmed, in lower case
+  std::string serial;
+};
+
+struct AdvancedItem {
+  std::string data;
+  std::string type;  // trimmed, in lower case
+};
+
+struct AdvancedSignature {
+  std::vector<AdvancedItem> items;
+  std::string serial;
+  bool pkcs11_requested = false;
+};
+
+struct UnsupportedFunction {
+  std::uint32_t id;
+};
+
+using Command = std::variant<Acknowledge, Version, SystemInfo, TokenReady, FileContent, CertificateList,
+                             CertificateObject, HashSignature, PdfSignature, BatchSignature,
+                             AdvancedSignature, UnsupportedFunction>;
+
+struct Request {
+  Command command;
+  std::string callback;
+};
+
+// Nothing when the envelope or an argument is unusable. The page is never told why.
+std::optional<Request> parse_vnpt_request(std::string_view text);
+
+}  // namespace vezuz_izev::vnpt
