@@ -4,9 +4,9 @@
 #include <openssl/err.h>
 
 #include <set>
-#include <sstream>
 
 #include "foundation/files.hpp"
+#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 #include "verification/pem.hpp"
 
@@ -102,8 +102,7 @@ TrustSources system_trust_sources() {
   TrustSources sources;
   if (const char* const file = std::getenv("SSL_CERT_FILE")) sources.bundle = file;
   const char* const directories = std::getenv("SSL_CERT_DIR");
-  std::istringstream list(directories ? directories : "");
-  for (std::string directory; std::getline(list, directory, ':');)
+  for (const std::string_view directory : split(directories ? directories : "", ':'))
     if (!directory.empty()) sources.directories.emplace_back(directory);
   if (sources.bundle || !sources.directories.empty()) return sources;
 
