@@ -7,19 +7,45 @@
 namespace vezuz_izev {
 namespace {
 
-bool is_token(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) {
+// These three take what they name off the front of `text`, if it stands there.
+bool take(std::string_view& text, char character) {
+  if (!text.starts_with(character)) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+std::string_view take_token(std::string_view& text) {
+  const auto end = std::ranges::find_if_not(text, [](char c) {
     return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
   });
+  const std::string_view token(text.begin(), end);
+  text.remove_prefix(token.size());
+  return token;
+}
+
+bool take_quoted(std::string_view& text) {
+  if (!take(text, '"')) return false;
+  while (!text.empty() && text.front() != '"')
+    text.remove_prefix(text.starts_with('\\') && text.size() > 1 ? 2 : 1);
+  return take(text, '"');
+}
+
+bool are_parameters(std::string_view text) {
+  while (take(text, ';')) {
+    text = trim(text);
+    if (text.empty()) break;
+    if (take_token(text).empty() || !take(text, '=')) return false;
+    if (text.starts_with('"') ? !take_quoted(text) : take_token(text).empty()) return false;
+  }
+  return text.empty();
 }
 
 bool declares_json(const HttpHeaders& headers) {
-  constexpr std::string_view APPLICATION = "application/";
-  const std::string_view value = headers.first("content-type").value_or("");
-  const std::string type = ascii_lower(trim(value.substr(0, value.find(';'))));
-  if (!is_visible_ascii(value) || !type.starts_with(APPLICATION)) return false;
-  const std::string subtype = type.substr(APPLICATION.size());
-  return is_token(subtype) && (subtype == "json" || subtype.ends_with("+json"));
+  const std::string value = ascii_lower(headers.first("content-type").value_or(""));
+  std::string_view rest = value;
+  if (!is_visible_ascii(value) || take_token(rest) != "application" || !take(rest, '/')) return false;
+  const std::string_view subtype = take_token(rest);
+  return (subtype == "json" || subtype.ends_with("+json")) && are_parameters(rest);
 }
 
 }  // namespace

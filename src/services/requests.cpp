@@ -7,6 +7,7 @@
 #include "foundation/encoding.hpp"
 #include "foundation/json_record.hpp"
 #include "foundation/text.hpp"
+#include "net/json_body.hpp"
 #include "services/signer_headers.hpp"
 
 namespace vezuz_izev::services {
@@ -40,10 +41,8 @@ JsonResult<OptionalInputs> read_optional_inputs(Format format, const Json& value
   return record.finish(std::move(inputs));
 }
 
-JsonResult<SignRequest> read_sign_request(Format format, std::string_view body) {
-  auto value = parse_json(body);
-  if (!value) return pass_on(value);
-  JsonRecord record(*value, "SignRequest", RECORD);
+JsonResult<SignRequest> read_sign_request(Format format, const Json& value) {
+  JsonRecord record(value, "SignRequest", RECORD);
   SignRequest request;
   request.profile = format == Format::xml ? record.required("profile", json_list(json_text))
                                           : record.defaulted("profile", json_list(json_text));
@@ -59,28 +58,19 @@ std::unexpected<Refusal> bad_request(std::string code, std::string message) {
 }
 
 Outcome<SignRequest> parse_xml_sign_request(const HttpRequest& request) {
-  if (!has_json_content_type(XML_SERVICE, request.headers))
+  if (!has_plain_json_content_type(request.headers))
     return refuse(415, {"unsupported_content_type", "Content-Type must be application/json"});
-  auto read = read_sign_request(Format::xml, request.body);
+  auto value = parse_json(request.body);
+  auto read = value ? read_sign_request(Format::xml, *value) : pass_on(value);
   if (!read) return bad_request("invalid_json", "request body is not valid DSS-X JSON");
   return std::move(*read);
 }
 
 Outcome<SignRequest> parse_pdf_sign_request(const HttpRequest& request) {
-  if (!has_json_content_type(PDF_SERVICE, request.headers))
-    return bad_request("invalid_json", "Expected request with `Content-Type: application/json`");
-  if (request.body_too_large)
-    return bad_request("invalid_json", "Failed to buffer the request body: length limit exceeded");
-  auto read = read_sign_request(Format::pdf, request.body);
-  if (read) return std::move(*read);
-
-  const JsonFault& fault = read.error();
-  return bad_request("invalid_json",
-                     fmt::format("{}: {}{}{}",
-                                 fault.kind == JsonFault::Kind::record
-                                     ? "Failed to deserialize the JSON body into the target type"
-                                     : "Failed to parse the request body as JSON",
-                                 fault.path, fault.path.empty() ? "" : ": ", fault.with_place(request.body)));
+  auto read =
+      read_json_body(request, [](const Json& value) { return read_sign_request(Format::pdf, value); });
+  if (!read) return refuse(400, std::move(read.error()));
+  return std::move(*read);
 }
 
 bool is_dss_identifier(std::string_view text) {

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "foundation/text.hpp"
 #include "foundation/url.hpp"
 
@@ -26,39 +24,6 @@ std::optional<std::string> decode_signer_header_text(std::string_view value, std
       value.starts_with(ENCODED) ? percent_decode(value.substr(ENCODED.size())) : std::string(value);
   if (!is_utf8(text) || character_count(text) > max_characters) return std::nullopt;
   return text;
-}
-
-// These three take what they name off the front of `text`, if it stands there.
-bool take(std::string_view& text, char character) {
-  if (!text.starts_with(character)) return false;
-  text.remove_prefix(1);
-  return true;
-}
-
-std::string_view take_token(std::string_view& text) {
-  const auto end = std::ranges::find_if_not(text, [](char c) {
-    return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
-  });
-  const std::string_view token(text.begin(), end);
-  text.remove_prefix(token.size());
-  return token;
-}
-
-bool take_quoted(std::string_view& text) {
-  if (!take(text, '"')) return false;
-  while (!text.empty() && text.front() != '"')
-    text.remove_prefix(text.starts_with('\\') && text.size() > 1 ? 2 : 1);
-  return take(text, '"');
-}
-
-bool are_parameters(std::string_view text) {
-  while (take(text, ';')) {
-    text = trim(text);
-    if (text.empty()) break;
-    if (take_token(text).empty() || !take(text, '=')) return false;
-    if (text.starts_with('"') ? !take_quoted(text) : take_token(text).empty()) return false;
-  }
-  return text.empty();
 }
 
 }  // namespace
@@ -99,15 +64,9 @@ std::optional<std::string> read_signer_description(const HttpHeaders& headers) {
   return value ? decode_signer_header_text(*value, LONGEST_DESCRIPTION) : std::nullopt;
 }
 
-bool has_json_content_type(const ServiceFacts& facts, const HttpHeaders& headers) {
+bool has_plain_json_content_type(const HttpHeaders& headers) {
   const std::string value = ascii_lower(visible_value(headers, "content-type").value_or(""));
-  if (facts.format == Format::xml)
-    return value == "application/json" || value.starts_with("application/json;");
-
-  std::string_view rest = value;
-  if (take_token(rest) != "application" || !take(rest, '/')) return false;
-  const std::string_view subtype = take_token(rest);
-  return (subtype == "json" || subtype.ends_with("+json")) && are_parameters(rest);
+  return value == "application/json" || value.starts_with("application/json;");
 }
 
 }  // namespace vezuz_izev::services

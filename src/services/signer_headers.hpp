@@ -14,8 +14,7 @@ Outcome<std::string> read_signer_file_name(const HttpHeaders& headers);
 std::string read_signer_token_id(const ServiceFacts& facts, const HttpHeaders& headers);  // empty: none
 std::optional<std::string> read_signer_description(const HttpHeaders& headers);           // empty is not none
 
-// The XML service takes just that one type; the PDF service any well-formed JSON type, such as
-// application/ld+json.
-bool has_json_content_type(const ServiceFacts& facts, const HttpHeaders& headers);
+// The XML service takes just "application/json", and no type such as application/ld+json.
+bool has_plain_json_content_type(const HttpHeaders& headers);
 
 }  // namespace vezuz_izev::services
