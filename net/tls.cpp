@@ -116,6 +116,8 @@ Result<TlsIdentity> TlsIdentity::from_pem(std::string_view certificates, std::st
       d2i_AutoPrivateKey(nullptr, &at, static_cast<long>(keys->front().content.size())));
   if (!private_key) return invalid_identity("unknown or invalid key format");
   if (SSL_CTX_use_PrivateKey(native, private_key.get()) != 1) return invalid_identity(last_reason());
+  // A key of another kind is taken for a second identity, and every handshake would fail.
+  if (SSL_CTX_check_private_key(native) != 1) return invalid_identity("key values mismatch");
   return TlsIdentity(std::move(context));
 }
 

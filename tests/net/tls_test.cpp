@@ -15,6 +15,8 @@ TEST(TlsIdentities, say_what_is_wrong_with_their_files) {
   const TlsFiles files("localhost"), others("localhost");
   const std::string certificate = *read_file(files.certificate), key = *read_file(files.key);
   const std::string other_key = *read_file(others.key);
+  const std::string other_kind =
+      run_command({.arguments = {"openssl", "genpkey", "-algorithm", "ed25519"}})->output;
   const struct {
     std::string certificate, key, message;
   } cases[] = {
@@ -27,6 +29,7 @@ TEST(TlsIdentities, say_what_is_wrong_with_their_files) {
       {certificate, "-----BEGIN PRIVATE KEY-----\nMAA=\n-----END PRIVATE KEY-----\n",
        "unknown or invalid key format"},
       {certificate, other_key, "key values mismatch"},
+      {certificate, other_kind, "key values mismatch"},
   };
   for (const auto& [chain, private_key, message] : cases) {
     const auto identity = TlsIdentity::from_pem(chain, private_key);
