@@ -12,7 +12,7 @@
 #include "desktop/desktop_app.hpp"
 #include "desktop/drawing.hpp"
 #include "desktop/keyboard.hpp"
-#include "desktop/machine_name.hpp"
+#include "remote/remote.hpp"
 
 namespace vezuz_izev {
 namespace {
