@@ -9,14 +9,13 @@ namespace vezuz_izev {
 namespace {
 
 constexpr std::size_t SHORTEST_PIN = 4;
-constexpr std::size_t LONGEST_SHOWN_PATH = 120;
+
+// What has a fixed place in the dialog must not take all of it.
+constexpr std::size_t LONGEST_NAME = 160;
+constexpr std::size_t LONGEST_CHOICE = 300;
 
 bool provider_reported(ConfirmationKind kind) {
   return kind == ConfirmationKind::pkcs11_signing || kind == ConfirmationKind::windows_app_pin;
-}
-
-void make_displayable(std::optional<std::string>& text) {
-  if (text) text = displayable(*text);
 }
 
 std::vector<ApprovalControl> controls(const PendingDialog& dialog) {
@@ -51,10 +50,11 @@ PendingDialog make_pending_dialog(Confirm command) {
   PendingDialog dialog{.request = std::move(command.request), .reply = std::move(command.reply)};
   auto& request = dialog.request;
   request.title = displayable_line(request.title);
-  for (auto* text : {&request.website, &request.executable_path, &request.token_label,
-                     &request.technical_details, &request.content})
-    make_displayable(*text);
-  for (auto& choice : request.choices) choice.label = displayable_line(choice.label);
+  for (auto* line :
+       {&request.website, &request.executable_path, &request.token_label, &request.technical_details})
+    if (*line) *line = displayable_line(**line);
+  if (request.content) request.content = displayable(*request.content);
+  for (auto& choice : request.choices) choice.label = displayable_line(choice.label, LONGEST_CHOICE);
 
   if (!request.choices.empty()) dialog.selected_choice = request.choices.front().id;
   dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured();
@@ -94,17 +94,20 @@ ApprovalHeading approval_heading(const ConfirmationRequest& request) {
 }
 
 std::vector<DetailRow> request_details(const ConfirmationRequest& request) {
-  const bool reported = provider_reported(request.kind);
+  using Kind = DetailRow::Kind;
   std::vector<DetailRow> rows;
-  const auto add = [&rows](std::string_view label, const std::optional<std::string>& text) {
-    if (text && !text->empty()) rows.push_back({label, *text, {}});
+  const auto add = [&rows](std::string_view label, const std::optional<std::string>& text, Kind kind) {
+    if (text && !text->empty())
+      rows.push_back({label, kind == Kind::words ? shorten_text(*text, LONGEST_NAME) : *text, kind});
   };
-  add(reported ? "Ứng dụng (provider báo cáo)" : "Website", request.website);
-  if (reported && request.executable_path && !request.executable_path->empty())
-    rows.push_back({"Đường dẫn executable (provider báo cáo)",
-                    shorten_text(*request.executable_path, LONGEST_SHOWN_PATH), *request.executable_path});
-  add("USB Token", request.token_label);
-  add("Nội dung", request.content);
+  if (provider_reported(request.kind)) {
+    add("Ứng dụng (provider báo cáo)", request.website, Kind::words);
+    add("Đường dẫn executable (provider báo cáo)", request.executable_path, Kind::path);
+  } else {
+    add("Website", request.website,
+        request.kind == ConfirmationKind::remote_pairing ? Kind::origins : Kind::origin);
+  }
+  add("USB Token", request.token_label, Kind::words);
   return rows;
 }
 
@@ -121,7 +124,7 @@ std::string_view timestamp_note(bool configured, bool checked) {
 }
 
 bool pin_length_is_valid(const PendingDialog& dialog) {
-  return dialog.pin.length() >= SHORTEST_PIN && dialog.pin.length() <= PinEditor::LONGEST_PIN;
+  return dialog.pin.length() >= SHORTEST_PIN && dialog.pin.length() <= LONGEST_PIN;
 }
 
 std::string_view pin_label(ConfirmationKind kind) {
@@ -148,10 +151,6 @@ std::string_view pin_note(ConfirmationKind kind) {
   }
 }
 
-void toggle_details(PendingDialog& dialog) {
-  dialog.details_open = dialog.details_just_opened = !dialog.details_open;
-}
-
 bool can_accept(const PendingDialog& dialog) {
   return (!dialog.request.pin_required || pin_length_is_valid(dialog)) &&
          (dialog.request.choices.empty() || dialog.selected_choice);
@@ -163,48 +162,25 @@ std::string_view accept_label(const ConfirmationRequest& request) {
   return request.choices.empty() ? "ĐỒNG Ý" : "ĐỒNG Ý CHỌN";
 }
 
-Decision press_key(PendingDialog& dialog, DialogKey key) {
-  const auto accept = [&dialog] { return can_accept(dialog) ? Decision::approve : Decision::none; };
-  switch (key) {
-    case DialogKey::escape:
-      return Decision::refuse;
-    case DialogKey::enter:
-      return dialog.focus == ApprovalControl::refuse ? Decision::refuse : accept();
-    case DialogKey::next_control:
-      move_focus(dialog, 1);
-      break;
-    case DialogKey::previous_control:
-      move_focus(dialog, -1);
-      break;
-    case DialogKey::up:
-      move_choice(dialog, -1);
-      break;
-    case DialogKey::down:
-      move_choice(dialog, 1);
-      break;
-    case DialogKey::page_up:
-      --dialog.scrolled_pages;
-      break;
-    case DialogKey::page_down:
-      ++dialog.scrolled_pages;
-      break;
-    case DialogKey::space:
-      switch (dialog.focus) {
-        case ApprovalControl::pin:
-          dialog.pin.type(" ");
-          break;
-        case ApprovalControl::details:
-          toggle_details(dialog);
-          break;
-        case ApprovalControl::timestamp:
-          dialog.timestamp = !dialog.timestamp;
-          break;
-        case ApprovalControl::refuse:
-          return Decision::refuse;
-        case ApprovalControl::accept:
-          return accept();
-      }
+Decision press_key(PendingDialog& dialog, const Keystroke& keystroke) {
+  if (dialog.request.pin_required &&
+      (dialog.focus == ApprovalControl::pin || !is_key(keystroke, Key::space)) &&
+      dialog.pin.apply(keystroke)) {
+    dialog.focus = ApprovalControl::pin;
+    return Decision::none;
   }
+  const bool space = is_key(keystroke, Key::space), enter = is_key(keystroke, Key::enter);
+  if (is_key(keystroke, Key::escape) || ((space || enter) && dialog.focus == ApprovalControl::refuse))
+    return Decision::refuse;
+  if (enter || (space && dialog.focus == ApprovalControl::accept))
+    return can_accept(dialog) ? Decision::approve : Decision::none;
+
+  if (space && dialog.focus == ApprovalControl::details) dialog.details_open = !dialog.details_open;
+  if (space && dialog.focus == ApprovalControl::timestamp) dialog.timestamp = !dialog.timestamp;
+  if (is_key(keystroke, Key::next_control)) move_focus(dialog, 1);
+  if (is_key(keystroke, Key::previous_control)) move_focus(dialog, -1);
+  if (is_key(keystroke, Key::down)) move_choice(dialog, 1);
+  if (is_key(keystroke, Key::up)) move_choice(dialog, -1);
   return Decision::none;
 }
 

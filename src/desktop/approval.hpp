@@ -1,28 +1,28 @@
 #pragma once
 
-#include "desktop/pin_editor.hpp"
+#include "desktop/dialog.hpp"
+#include "desktop/line_editor.hpp"
 #include "signing/confirmation.hpp"
 
 // One approval: what its dialog says, and what the person does with it. Drawing it is the form's task.
 namespace vezuz_izev {
+
+inline constexpr std::size_t LONGEST_PIN = 16;
 
 enum class ApprovalControl { pin, details, timestamp, refuse, accept };
 
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
-  PinEditor pin;
+  LineEditor pin{LONGEST_PIN};
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;
-  bool details_just_opened = false;                 // and are still to be scrolled into sight
+  bool list_was_opened = false;
   ApprovalControl focus = ApprovalControl::accept;  // typed characters reach the PIN wherever it is
 
-  int scrolled_pages = 0;  // of the details, by the keyboard, since they were last drawn
-
-  // What the form measured when it was last drawn, in pixels.
-  float details_height = 0;
-  float other_height = 0;
+  ScrollFit content_fit;
+  float too_low_window = 0;  // the height, in pixels, at which the form was found not to fit in one column
 };
 
 PendingDialog make_pending_dialog(Confirm command);
@@ -33,10 +33,12 @@ struct ApprovalHeading {
 };
 ApprovalHeading approval_heading(const ConfirmationRequest& request);
 
+// Who asks, and for which token.
 struct DetailRow {
+  enum class Kind { words, origin, origins, path };
   std::string_view label;
   std::string text;
-  std::string whole_path;  // of an executable whose path is shown shortened
+  Kind kind = Kind::words;
 };
 std::vector<DetailRow> request_details(const ConfirmationRequest& request);
 
@@ -48,15 +50,12 @@ bool pin_length_is_valid(const PendingDialog& dialog);
 std::string_view pin_label(ConfirmationKind kind);
 std::string_view pin_note(ConfirmationKind kind);
 
-void toggle_details(PendingDialog& dialog);
-
 bool can_accept(const PendingDialog& dialog);
 std::string_view accept_label(const ConfirmationRequest& request);
 
 enum class Decision { none, refuse, approve };
 
-enum class DialogKey { enter, escape, space, next_control, previous_control, up, down, page_up, page_down };
-Decision press_key(PendingDialog& dialog, DialogKey key);
+Decision press_key(PendingDialog& dialog, const Keystroke& keystroke);
 
 // Takes the PIN and the choice out of the dialog, or wipes them.
 ConfirmationAnswer make_answer(PendingDialog& dialog, bool approved);

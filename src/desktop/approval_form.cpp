@@ -4,9 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
-#include "desktop/drawing.hpp"
+#include "desktop/details_card.hpp"
+#include "desktop/text_field.hpp"
 #include "document-signing/timestamp.hpp"
 
 namespace vezuz_izev {
@@ -14,95 +14,28 @@ namespace {
 
 constexpr float DEFAULT_WIDTH = 620;
 constexpr float SMALLEST_WIDTH = 500;
-constexpr float TITLE_HEIGHT = 36;
-constexpr float SMALLEST_DETAILS = 46;  // who asks, at least
-
-constexpr ImGuiWindowFlags DIALOG_WINDOW = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoMove |
-                                           ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings |
-                                           ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse |
-                                           ImGuiWindowFlags_NoBackground;
+constexpr float TWO_COLUMN_WIDTH = 1060;
+constexpr float ANSWER_WIDTH = 380;  // the right one of two columns
+constexpr float LEAST_CONTENT = 60;  // else the form takes two columns
+constexpr float BUTTON_HEIGHT = 48;
 
 constexpr TextStyle NOTE{.colour = palette::DIALOG_NOTE};
 
-enum Control {
-  details_area,
-  details_fold,
-  picker,
-  first_choice,
-  timestamp_box = 1'000'000,
-  pin_field,
-  refuse,
-  accept
-};
+enum Control { picker = 100, timestamp_box, pin_box, refuse, accept, first_choice };
 
-void remember(float& kept, float measured) {
-  if (std::exchange(kept, measured) != measured) redo_frame();
+bool has_focus(const PendingDialog& dialog, ApprovalControl control) {
+  return dialog.focus == control && top_layer() == Layer::approval && keys_count();
 }
 
-// However long the text is that a page sends, it scrolls, and what is below it stays in sight.
-float shown_details_height(const PendingDialog& dialog) {
-  const float room = ImGui::GetIO().DisplaySize.y - pt(32) - dialog.other_height;
-  return std::clamp(dialog.details_height, 1.0F, std::max(room, pt(SMALLEST_DETAILS)));
+// Takes the room of the `other` text as well, so that the buttons stay where they are when one replaces the
+// other.
+void steady_text(std::string_view shown, std::string_view other, const TextStyle& style) {
+  const float width = ImGui::GetContentRegionAvail().x;
+  const float missing = text_size(other, style, width).y - text_size(shown, style, width).y;
+  text(shown, style);
+  ImGui::SetCursorPosY(ImGui::GetCursorPosY() + std::max(missing, 0.0F));
 }
 
-// The window behind is dimmed, and the dialog's own ground hides it whole.
-void draw_ground(const std::string& title) {
-  const ImVec2 corner = ImGui::GetWindowPos();
-  const ImVec2 opposite{corner.x + ImGui::GetWindowWidth(), corner.y + ImGui::GetWindowHeight()};
-  const float title_bottom = corner.y + pt(TITLE_HEIGHT);
-  ImDrawList& canvas = *ImGui::GetWindowDrawList();
-  canvas.PushClipRectFullScreen();
-  canvas.AddRectFilled({0, 0}, ImGui::GetIO().DisplaySize, ink(palette::DIALOG_DIMMING));
-  draw_shadow(corner, opposite);
-  canvas.AddRectFilled(corner, opposite, ink(palette::WINDOW), pt(6));
-  canvas.AddRectFilled(corner, {opposite.x, title_bottom}, ink(palette::DIALOG_TITLE_BAR), pt(6),
-                       ImDrawFlags_RoundCornersTop);
-  canvas.AddRect(corner, opposite, ink(palette::WINDOW_STROKE), pt(6));
-  canvas.PopClipRect();
-  canvas.PushClipRect({corner.x + pt(16), corner.y}, {opposite.x - pt(16), title_bottom}, true);
-  draw_text({corner.x + pt(16), corner.y + pt(TITLE_HEIGHT / 2)}, title,
-            {.face = Face::bold, .colour = palette::STRONG});
-  canvas.PopClipRect();
-  ImGui::SetCursorPosY(pt(TITLE_HEIGHT + 14));
-}
-
-void request_details_table(PendingDialog& dialog) {
-  for (const DetailRow& row : request_details(dialog.request)) {
-    text(row.label, {.face = Face::bold, .colour = palette::STRONG});
-    if (row.whole_path.empty()) {
-      text(row.text);
-    } else {
-      text(row.text, {.size = 13.5F, .face = Face::monospace});
-      tooltip(row.whole_path);
-    }
-    space(4);
-  }
-  if (!dialog.request.technical_details) return;
-  if (fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open,
-           dialog.focus == ApprovalControl::details))
-    toggle_details(dialog);
-  if (dialog.details_open) text(*dialog.request.technical_details, {.size = 13.5F, .face = Face::monospace});
-  if (std::exchange(dialog.details_just_opened, false)) ImGui::SetScrollHereY(1);
-}
-
-void details_card(PendingDialog& dialog) {
-  const Card card({.fill = palette::DETAILS_CARD, .stroke = palette::DETAILS_CARD_STROKE});
-  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {pt(10), pt(4)});
-  {
-    const float height = shown_details_height(dialog);
-    const Scroll scroll(details_area, height);
-    if (const int pages = std::exchange(dialog.scrolled_pages, 0))
-      ImGui::SetScrollY(ImGui::GetScrollY() + 0.8F * height * static_cast<float>(pages));
-    const float top = ImGui::GetCursorScreenPos().y;
-    request_details_table(dialog);
-    remember(dialog.details_height, ImGui::GetItemRectMax().y - top);
-    const bool needs_bar = dialog.details_height > height;
-    if (scroll.has_bar() != needs_bar) redo_frame();
-  }
-  ImGui::PopStyleVar();
-}
-
-// Names of certificates may differ only at their ends, so the open list shows them whole.
 bool choice_row(int number, const ConfirmationChoice& choice, bool selected) {
   const TextStyle style{.colour = selected ? palette::SELECTION_STROKE : palette::CONTROL_TEXT};
   const float width = ImGui::GetContentRegionAvail().x;
@@ -132,6 +65,8 @@ void choice_list(PendingDialog& dialog, const Pressable& face) {
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {pt(6), pt(6)});
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, pt(2)});
   if (ImGui::BeginPopup("choices")) {
+    enter_layer(Layer::choice_list);
+    if (!dialog.list_was_opened) ImGui::CloseCurrentPopup();  // it was opened for the dialog before
     for (int number = 0; const ConfirmationChoice& choice : dialog.request.choices) {
       if (!choice_row(number++, choice, choice.id == dialog.selected_choice)) continue;
       dialog.selected_choice = choice.id;
@@ -142,131 +77,131 @@ void choice_list(PendingDialog& dialog, const Pressable& face) {
   ImGui::PopStyleVar(2);
 }
 
+// Names of certificates may differ only at their ends, so they are shown whole.
 void certificate_picker(PendingDialog& dialog) {
   space(8);
   text("Chứng thư số", {.face = Face::bold, .colour = palette::STRONG});
   const TextStyle style{.colour = palette::CONTROL_TEXT};
   const float width = ImGui::GetContentRegionAvail().x;
-  const Pressable face = pressable(picker, {width, pt(38)}, 7);
+  const float label_width = width - pt(52);
+  float highest = 0;
+  for (const ConfirmationChoice& choice : dialog.request.choices)
+    highest = std::max(highest, text_size(choice.label, style, label_width).y);
+  const Pressable face = clickable(picker, {width, highest + pt(18)});
   const float middle = (face.corner.y + face.opposite.y) / 2;
   const float arrow = face.opposite.x - pt(20);
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
   canvas.AddRectFilled(face.corner, face.opposite,
                        ink(face.hovered ? palette::CONTROL_HOVERED : palette::CONTROL), pt(7));
-  draw_text({face.corner.x + pt(12), middle}, fitted_text(choice_label(dialog), style, width - pt(52)),
-            style);
+  draw_text({face.corner.x + pt(12), middle}, choice_label(dialog), style, label_width);
   canvas.AddTriangleFilled({arrow - pt(5), middle - pt(2)}, {arrow + pt(5), middle - pt(2)},
                            {arrow, middle + pt(4)}, ink(palette::CONTROL_TEXT));
   if (face.pressed) ImGui::OpenPopup("choices");
+  dialog.list_was_opened |= face.pressed;
   choice_list(dialog, face);
 }
 
 void timestamp_option(PendingDialog& dialog) {
-  space(14);
+  space(8);
   const bool configured = timestamp_server_is_configured();
   if (!configured)
     dialog.timestamp = false;
   else
     check_box(timestamp_box, "Bổ sung dấu thời gian TSA theo chuẩn RFC 3161", dialog.timestamp,
-              dialog.focus == ApprovalControl::timestamp);
-  text(timestamp_note(configured, dialog.timestamp),
-       {.colour = dialog.timestamp ? palette::TIMESTAMP_NOTE : palette::DIALOG_NOTE});
-}
-
-// Only dots: the PIN itself never reaches what draws.
-void draw_pin_field(PendingDialog& dialog) {
-  constexpr float HEIGHT = 44, FIRST_DOT = 20, DOT_STEP = 15;
-  const PinEditor& pin = dialog.pin;
-  const Pressable field = pressable(pin_field, {ImGui::GetContentRegionAvail().x, pt(HEIGHT)}, 7);
-  const float middle = (field.corner.y + field.opposite.y) / 2;
-  const auto gap_before = [&](std::size_t position) {
-    return field.corner.x + pt(FIRST_DOT) + pt(DOT_STEP) * (static_cast<float>(position) - 0.5F);
-  };
-  if (field.pressed) {
-    const float position = std::round((ImGui::GetIO().MousePos.x - gap_before(0)) / pt(DOT_STEP));
-    dialog.pin.place_cursor(static_cast<std::size_t>(std::max(position, 0.0F)));
-    dialog.focus = ApprovalControl::pin;
-  }
-
-  const bool focused = dialog.focus == ApprovalControl::pin;
-  ImDrawList& canvas = *ImGui::GetWindowDrawList();
-  canvas.AddRectFilled(field.corner, field.opposite, ink(palette::FIELD), pt(7));
-  canvas.AddRect(field.corner, field.opposite,
-                 ink(focused ? palette::SELECTION_STROKE : palette::WINDOW_STROKE), pt(7), 0,
-                 focused ? pt(2) : 1);
-  if (pin.length() == 0)
-    draw_text({field.corner.x + pt(18), middle}, "Nhập từ 4 đến 16 ký tự",
-              {.size = 17, .colour = palette::DIALOG_NOTE});
-  if (pin.selection_start() != pin.selection_end())
-    canvas.AddRectFilled({gap_before(pin.selection_start()), middle - pt(12)},
-                         {gap_before(pin.selection_end()), middle + pt(12)}, ink(palette::SELECTION));
-  for (std::size_t i = 0; i < pin.length(); ++i)
-    canvas.AddCircleFilled({gap_before(i) + pt(DOT_STEP) / 2, middle}, pt(4.5F), ink(palette::STRONG));
-  if (focused && std::fmod(ImGui::GetTime(), 1.0) < 0.5)
-    canvas.AddRectFilled({gap_before(pin.cursor()) - 1, middle - pt(12)},
-                         {gap_before(pin.cursor()) + 1, middle + pt(12)}, ink(palette::SELECTION_STROKE));
-  if (focused) redraw_within(std::chrono::milliseconds(500));
+              {.size = 16, .colour = palette::STRONG}, has_focus(dialog, ApprovalControl::timestamp));
+  steady_text(timestamp_note(configured, dialog.timestamp), timestamp_note(configured, !dialog.timestamp),
+              {.colour = dialog.timestamp ? palette::TIMESTAMP_NOTE : palette::DIALOG_NOTE});
 }
 
 void pin_section(PendingDialog& dialog) {
-  space(14);
+  space(8);
   text(pin_label(dialog.request.kind), {.size = 17, .colour = palette::PIN_LABEL});
-  draw_pin_field(dialog);
+  if (pin_field(pin_box, dialog.pin, "Nhập từ 4 đến 16 ký tự", has_focus(dialog, ApprovalControl::pin)))
+    dialog.focus = ApprovalControl::pin;
+  const std::string_view note = pin_note(dialog.request.kind);
   if (dialog.pin.length() > 0 && !pin_length_is_valid(dialog))
-    text("Mã PIN cần có từ 4 đến 16 ký tự.", {.colour = palette::PIN_ERROR});
+    steady_text("Mã PIN cần có từ 4 đến 16 ký tự.", note, {.colour = palette::PIN_ERROR});
   else
-    text(pin_note(dialog.request.kind), NOTE);
+    text(note, NOTE);
 }
 
 Decision approval_buttons(const PendingDialog& dialog) {
-  space(18);
   const float gap = pt(10);
   const float width = std::floor((ImGui::GetContentRegionAvail().x - gap) / 2);
-  const bool refused =
-      button(refuse, "TỪ CHỐI",
-             {.fill = palette::REFUSE, .width = width, .focused = dialog.focus == ApprovalControl::refuse});
+  const bool refused = button(refuse, "TỪ CHỐI",
+                              {.fill = palette::REFUSE,
+                               .height = BUTTON_HEIGHT,
+                               .width = width,
+                               .focused = has_focus(dialog, ApprovalControl::refuse)});
   next_in_row(10);
   const bool accepted = button(accept, accept_label(dialog.request),
                                {.fill = palette::ACCEPT,
+                                .height = BUTTON_HEIGHT,
                                 .width = width,
                                 .enabled = can_accept(dialog),
-                                .focused = dialog.focus == ApprovalControl::accept});
+                                .focused = has_focus(dialog, ApprovalControl::accept)});
   if (refused) return Decision::refuse;
   return accepted ? Decision::approve : Decision::none;
 }
 
-Decision signing_form(PendingDialog& dialog) {
+void question(PendingDialog& dialog) {
   const ApprovalHeading heading = approval_heading(dialog.request);
   text(heading.title, {.size = 22, .face = Face::bold, .colour = palette::DIALOG_HEADING});
+  space(-4);
   text(heading.subtitle, {.colour = palette::DIALOG_SUBTITLE});
-  space(5);
-  details_card(dialog);
-  for (const std::string& note : dialog.request.grant_notes) text(note);
+  space(3);
+  details_card(dialog, has_focus(dialog, ApprovalControl::details));
+}
+
+// The buttons end no higher than `bottom` pixels.
+Decision answer(PendingDialog& dialog, float bottom = 0) {
   if (!dialog.request.choices.empty()) certificate_picker(dialog);
   if (dialog.request.kind == ConfirmationKind::pdf_signing) timestamp_option(dialog);
   if (dialog.request.pin_required) pin_section(dialog);
+  space(9);
+  ImGui::SetCursorPosY(std::max(ImGui::GetCursorPosY(), bottom - pt(BUTTON_HEIGHT)));
   return approval_buttons(dialog);
+}
+
+Decision form_in_one_column(PendingDialog& dialog) {
+  question(dialog);
+  const Decision decision = answer(dialog);
+  ScrollFit& fit = dialog.content_fit;
+  fit.measure_around();
+  if (layout_is_settled() && fit.room() < std::min(fit.content, pt(LEAST_CONTENT))) {
+    dialog.too_low_window = ImGui::GetIO().DisplaySize.y;
+    redo_frame();
+  }
+  return decision;
+}
+
+// A low window has room at the sides.
+Decision form_in_two_columns(PendingDialog& dialog) {
+  const ImVec2 start = ImGui::GetCursorScreenPos();
+  const float right = start.x + ImGui::GetContentRegionAvail().x;
+  const float divide = right - pt(ANSWER_WIDTH);
+  {
+    const Column left(start.x, divide - pt(20));
+    question(dialog);
+  }
+  dialog.content_fit.measure_around();
+  const float question_end = ImGui::GetItemRectMax().y;
+  const float bottom = std::min(question_end, ImGui::GetIO().DisplaySize.y - pt(8));
+  ImGui::SameLine();
+  const Column column(divide, right);
+  return answer(dialog, bottom - ImGui::GetWindowPos().y);
 }
 
 }  // namespace
 
 Decision draw_approval_dialog(PendingDialog& dialog) {
-  const ImVec2 display = ImGui::GetIO().DisplaySize;
-  const float widest = display.x - pt(32);
-  const float details_height = shown_details_height(dialog);
-  const float height = dialog.other_height + details_height;
-  // In the middle; where a window is too low for the whole dialog, its lower end with the buttons counts.
-  const float middle = std::min(display.y / 2, display.y - height / 2);
-  ImGui::SetNextWindowPos({display.x / 2, middle}, ImGuiCond_Always, {0.5F, 0.5F});
-  ImGui::SetNextWindowSize({std::min(pt(DEFAULT_WIDTH), widest), height}, ImGuiCond_Appearing);
-  ImGui::SetNextWindowSizeConstraints({std::min(pt(SMALLEST_WIDTH), widest), height}, {widest, height});
-  ImGui::Begin("approval", nullptr, DIALOG_WINDOW);
-  draw_ground(dialog.request.title);
-  const Decision decision = signing_form(dialog);
-  const float bottom = ImGui::GetItemRectMax().y - ImGui::GetWindowPos().y + pt(18);
-  remember(dialog.other_height, bottom - details_height);
-  ImGui::End();
-  return decision;
+  const bool two_columns = dialog.too_low_window == ImGui::GetIO().DisplaySize.y;
+  const Dialog window({.layer = Layer::approval,
+                       .title = dialog.request.title,
+                       .width = two_columns ? TWO_COLUMN_WIDTH : DEFAULT_WIDTH,
+                       .smallest_width = two_columns ? 0 : SMALLEST_WIDTH,
+                       .dimming = palette::DIALOG_DIMMING});
+  return two_columns ? form_in_two_columns(dialog) : form_in_one_column(dialog);
 }
 
 }  // namespace vezuz_izev

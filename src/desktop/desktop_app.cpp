@@ -9,6 +9,7 @@
 #include "desktop/drawing.hpp"
 #include "desktop/main_window.hpp"
 #include "desktop/session_bus.hpp"
+#include "desktop/sharing.hpp"
 #include "foundation/text.hpp"
 #include "foundation/user_directories.hpp"
 #include "signing/token_choice.hpp"
@@ -144,6 +145,7 @@ void tick_every_second(DesktopApp& app) {
   if (!app.window_visible || app.reading_history) return;
   if (app.history_tick && now - *app.history_tick < HISTORY_INTERVAL) return;
   app.history_tick = now;
+  app.cancel_error.reset();
   read_history(app);
 }
 
@@ -161,6 +163,7 @@ void carry_out(DesktopApp& app, MenuAction action) {
     if (app.appearance == Appearance::automatic) detect_appearance(app);
     apply_theme(app.is_dark());
   }
+  if (action == MenuAction::open_pairing_form) app.pairing_form.emplace();
   if (action == MenuAction::copy_module_path) copy_module_path(app);
   if (action == MenuAction::hide_window) hide_main_window(app);
   if (action == MenuAction::quit) app.quitting = true;
@@ -170,13 +173,32 @@ void carry_out(DesktopApp& app, MenuAction action) {
 void cancel_request(DesktopApp& app, const std::string& id) {
   app.store_work.submit([&app, id, store = app.service->store]() -> Background::Completion {
     return [&app, id, cancelled = store->cancel_pending_request(id)] {
-      app.cancel_error.reset();
-      if (!cancelled)
-        app.cancel_error = fmt::format("Không thể hủy yêu cầu: {}", store_error_text(cancelled.error()));
       if (cancelled.value_or(true)) app.approvals.dismiss_confirmation_by_id(id);
       app.history_tick.reset();
+      if (cancelled) return;
+      app.cancel_error = fmt::format("Không thể hủy yêu cầu: {}", store_error_text(cancelled.error()));
+      app.history_tick = app.clock();  // the next tick clears the line: not before it could be read
     };
   });
+}
+
+void draw_layers(DesktopApp& app) {
+  begin_layers(app.input_guard.keys_count());
+  const MainWindowActions actions = draw_main_window(app);
+  if (actions.menu) carry_out(app, *actions.menu);
+  if (actions.tab) app.selected_tab = *actions.tab;
+  if (actions.cancel_request) cancel_request(app, *actions.cancel_request);
+  if (actions.disconnect_share) disconnect_share(app, *actions.disconnect_share);
+  show_pairing_form(app);
+  PendingDialog* dialog = app.approvals.current();
+  const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
+  show_remote_warning(app);
+  end_layers();
+
+  if (app.input_guard.follow(top_layer(), top_layer() == Layer::approval ? app.approvals.turn() : 0))
+    redo_frame();
+  // Without a PIN the second half of a double click would be a whole approval.
+  if (decision != Decision::approve || app.input_guard.top_has_been_seen()) app.approvals.decide(decision);
 }
 
 }  // namespace
@@ -205,6 +227,7 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 void update_desktop_app(DesktopApp& app) {
   for (Background* work : {&app.store_work, &app.desktop_work, &app.file_choosers}) work->deliver();
   take_tray_commands(app);
+  read_shares(app);
   recheck_appearance(app);
   const bool needs_attention = take_ui_commands(app);
   app.approvals.drop_abandoned();
@@ -212,13 +235,25 @@ void update_desktop_app(DesktopApp& app) {
   if (std::exchange(app.close_requested, false)) hide_main_window(app);
   read_token_status(app);
   tick_every_second(app);
-  if (!app.window_visible || app.quitting) return;
+  if (app.window_visible && !app.quitting) draw_layers(app);
+}
 
-  const MainWindowActions actions = draw_main_window(app);
-  if (actions.menu) carry_out(app, *actions.menu);
-  if (actions.tab) app.selected_tab = *actions.tab;
-  if (actions.cancel_request) cancel_request(app, *actions.cancel_request);
-  if (PendingDialog* dialog = app.approvals.current()) app.approvals.decide(draw_approval_dialog(*dialog));
+void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
+  const bool admitted = app.input_guard.admit_key();
+  if (!keystroke || !app.window_visible) return;
+  const bool for_approval = top_layer() == Layer::approval;
+  if (!admitted && !(for_approval && is_key(*keystroke, Key::escape))) return;  // a refusal does no harm
+  wake_text_cursor();
+  if (for_approval && !is_key(*keystroke, Key::page_up) && !is_key(*keystroke, Key::page_down))
+    app.approvals.press(*keystroke);
+  else
+    send_to_top_layer(std::move(*keystroke));
+}
+
+SteadyTime next_frame_time(const DesktopApp& app) {
+  const SteadyTime wished = app.clock() + take_redraw_wish();
+  if (!app.window_visible) return app.clock() + APPEARANCE_INTERVAL;
+  return std::min(wished, app.input_guard.next_look().value_or(wished));
 }
 
 }  // namespace vezuz_izev

@@ -4,6 +4,8 @@
 #include "desktop/approval_queue.hpp"
 #include "desktop/background.hpp"
 #include "desktop/history_card.hpp"
+#include "desktop/input_guard.hpp"
+#include "desktop/pairing_form.hpp"
 #include "desktop/tray.hpp"
 #include "signing/service.hpp"
 
@@ -27,13 +29,15 @@ struct DesktopApp {
 
   std::shared_ptr<UiCommandQueue> ui_commands;
   std::shared_ptr<SigningService> service;
+  std::shared_ptr<RemoteSharingState> remote_sharing;
   std::shared_ptr<TokenMonitorShared> token_monitor;
   DesktopShell& shell;
   std::string machine_name;
   bool system_dark = false;  // what the desktop preferred last
 
   SteadyClock clock = std::chrono::steady_clock::now;
-  ApprovalQueue approvals{clock};
+  ApprovalQueue approvals;
+  InputGuard input_guard;
   std::deque<TrayCommand> tray_commands;
   bool close_requested = false;
 
@@ -47,8 +51,12 @@ struct DesktopApp {
   std::vector<HistoryCard> history;
   std::string status;
 
+  std::vector<SharedMachineRow> shared_machines;
+  std::optional<PairingForm> pairing_form;
+  std::optional<std::string> remote_warning;
   std::optional<std::string> remote_status;
   bool remote_reconnecting = false;
+
   std::optional<std::string> history_error;
   std::optional<std::string> reconciliation_error;
   std::optional<std::string> cancel_error;
@@ -69,6 +77,13 @@ struct DesktopApp {
 // One frame: takes what has come from everywhere, does the periodic work, draws, and acts on what was
 // pressed.
 void update_desktop_app(DesktopApp& app);
+
+// Hands a key to what lies on top, if it can have been meant for that; a key without a task still breaks the
+// quiet. A frame must come between two keys.
+void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke);
+
+// When the next frame is due although nothing happens. Asked once after each.
+SteadyTime next_frame_time(const DesktopApp& app);
 
 std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, std::size_t certificates);
 

@@ -40,10 +40,10 @@ std::string displayable(std::string_view text) {
   return composed.get();
 }
 
-std::string displayable_line(std::string_view text) {
+std::string displayable_line(std::string_view text, std::size_t characters) {
   std::string line = displayable(text);
   std::ranges::replace_if(line, [](char c) { return c == '\n' || c == '\t'; }, ' ');
-  return line;
+  return shorten_text(line, characters);
 }
 
 std::string shorten_text(std::string_view text, std::size_t characters) {

@@ -9,7 +9,9 @@ namespace vezuz_izev {
 // Accents joined to their letters, as fonts expect them. Whatever would cut the text short or hide a part of
 // it is replaced by a visible sign; line feeds and tabs stay.
 std::string displayable(std::string_view text);
-std::string displayable_line(std::string_view text);  // without line feeds and tabs
+
+// Without line feeds and tabs, and shortened to that many characters.
+std::string displayable_line(std::string_view text, std::size_t characters = std::string::npos);
 
 // At most that many characters: the beginning, "…" and the end.
 std::string shorten_text(std::string_view text, std::size_t characters);

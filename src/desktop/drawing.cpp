@@ -4,10 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
+#include <vector>
 
-#include "desktop/display_text.hpp"
-#include "foundation/text.hpp"
+#include "desktop/focus.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -49,6 +50,7 @@ void apply_theme(bool dark) {
   style.WindowRounding = style.PopupRounding = pt(6);
   style.FrameRounding = pt(7);
   style.ScrollbarSize = pt(10);
+  style.GrabMinSize = pt(24);
   style.ScrollbarRounding = pt(5);
   style.WindowBorderSize = style.PopupBorderSize = 1;
   style.ChildBorderSize = 0;
@@ -57,14 +59,13 @@ void apply_theme(bool dark) {
       {ImGuiCol_Text, palette::BODY},
       {ImGuiCol_PopupBg, palette::WINDOW},
       {ImGuiCol_Border, palette::WINDOW_STROKE},
-      {ImGuiCol_ScrollbarBg, same({0, 0, 0, 0})},
+      {ImGuiCol_ScrollbarBg, same({128, 140, 160, 36})},
       {ImGuiCol_ScrollbarGrab, palette::SCROLL_HANDLE},
       {ImGuiCol_ScrollbarGrabHovered, palette::CONTROL_STROKE_HOVERED},
       {ImGuiCol_ScrollbarGrabActive, palette::CONTROL_STROKE_HOVERED},
       {ImGuiCol_ResizeGrip, same({0, 0, 0, 0})},
       {ImGuiCol_ResizeGripHovered, palette::SCROLL_HANDLE},
       {ImGuiCol_ResizeGripActive, palette::CONTROL_STROKE_HOVERED},
-      {ImGuiCol_NavHighlight, palette::SELECTION_STROKE},
   };
   for (const auto& [place, shade] : colours) style.Colors[place] = ImGui::ColorConvertU32ToFloat4(ink(shade));
 }
@@ -82,6 +83,9 @@ std::chrono::milliseconds take_redraw_wish() {
 
 void redo_frame() {
   redo_wish = true;
+}
+bool layout_is_settled() {
+  return !redo_wish;
 }
 bool take_redo_wish() {
   return std::exchange(redo_wish, false);
@@ -113,15 +117,6 @@ void centred_text(std::string_view text, const TextStyle& style) {
 void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style, float wrap_width) {
   const float height = text_size(text, style, wrap_width).y;
   write({left_middle.x, std::floor(left_middle.y - height / 2)}, text, style, ink(style.colour), wrap_width);
-}
-
-std::string fitted_text(std::string_view text, const TextStyle& style, float width) {
-  std::size_t too_long = character_count(text) + 1, fitting = 1;
-  while (too_long - fitting > 1) {
-    const std::size_t middle = (too_long + fitting) / 2;
-    (text_size(shorten_text(text, middle), style).x <= width ? fitting : too_long) = middle;
-  }
-  return shorten_text(text, fitting);
 }
 
 void icon_line(Icon icon, const Shade& colour, std::string_view text, const TextStyle& style) {
@@ -188,9 +183,9 @@ void next_in_row(float gap, float width) {
 }
 
 void focus_ring(ImVec2 corner, ImVec2 opposite, float radius) {
-  const float gap = pt(2);
+  const float gap = pt(3);
   ImGui::GetWindowDrawList()->AddRect({corner.x - gap, corner.y - gap}, {opposite.x + gap, opposite.y + gap},
-                                      ink(palette::SELECTION_STROKE), pt(radius) + gap, 0, pt(2));
+                                      ink(palette::FOCUS), pt(radius) + gap, 0, pt(3));
 }
 
 void draw_shadow(ImVec2 corner, ImVec2 opposite) {
@@ -206,14 +201,23 @@ void draw_shadow(ImVec2 corner, ImVec2 opposite) {
   }
 }
 
-Pressable pressable(int id, ImVec2 size, float radius) {
+Pressable clickable(int id, ImVec2 size) {
   ImGui::PushID(id);
   const bool pressed = ImGui::InvisibleButton("", size);
   ImGui::PopID();
-  const Pressable place{ImGui::GetItemRectMin(), ImGui::GetItemRectMax(), pressed, ImGui::IsItemHovered(),
-                        ImGui::IsItemActive()};
-  if (ImGui::IsItemFocused() && !ImGui::GetCurrentContext()->NavDisableHighlight)
-    focus_ring(place.corner, place.opposite, radius);
+  return {ImGui::GetCurrentWindowRead()->GetID(id),
+          ImGui::GetItemRectMin(),
+          ImGui::GetItemRectMax(),
+          pressed,
+          ImGui::IsItemHovered(),
+          ImGui::IsItemActive()};
+}
+
+Pressable pressable(int id, ImVec2 size, float radius) {
+  Pressable place = clickable(id, size);
+  if (!offer_focus(place.id)) return place;
+  focus_ring(place.corner, place.opposite, radius);
+  place.pressed |= take_key(Key::enter) || take_key(Key::space);
   return place;
 }
 
@@ -236,13 +240,14 @@ bool button(int id, std::string_view label, const ButtonStyle& style) {
   const ImVec2 start{std::floor((place.corner.x + place.opposite.x - label_size.x) / 2),
                      std::floor((place.corner.y + place.opposite.y - label_size.y) / 2)};
   write(start, label, letters, faded(ink(style.label), style.enabled ? 1.0F : 0.85F));
-  return place.pressed;
+  return place.pressed && style.enabled;
 }
 
-void check_box(int id, std::string_view label, bool& checked, bool focused) {
-  const TextStyle style{.size = 16, .colour = palette::STRONG};
-  const ImVec2 label_size = text_size(label, style);
-  const Pressable place = pressable(id, {pt(30) + label_size.x, std::max(label_size.y, pt(24))}, 4);
+void check_box(int id, std::string_view label, bool& checked, const TextStyle& style, bool focused) {
+  const float wrap_width = std::max(room() - pt(30), 1.0F);
+  const ImVec2 label_size = text_size(label, style, wrap_width);
+  const Pressable place =
+      pressable(id, {pt(30) + label_size.x, std::max({label_size.y, pt(24), pt(style.row_height)})}, 4);
   if (place.pressed) checked = !checked;
   const float middle = std::floor((place.corner.y + place.opposite.y) / 2);
   const ImVec2 corner{place.corner.x, middle - pt(9)}, opposite{place.corner.x + pt(18), middle + pt(9)};
@@ -255,7 +260,7 @@ void check_box(int id, std::string_view label, bool& checked, bool focused) {
         {corner.x + pt(4), middle}, {corner.x + pt(8), middle + pt(4)}, {opposite.x - pt(4), middle - pt(5)}};
     canvas.AddPolyline(tick, 3, ink(palette::WHITE), ImDrawFlags_None, pt(2));
   }
-  draw_text({place.corner.x + pt(28), middle}, label, style);
+  draw_text({place.corner.x + pt(28), middle}, label, style, wrap_width);
   if (focused) focus_ring(place.corner, place.opposite, 4);
 }
 
@@ -276,23 +281,29 @@ bool fold(int id, std::string_view heading, bool open, bool focused) {
     canvas.AddTriangleFilled({tip.x - reach / 2, tip.y - reach}, {tip.x + reach, tip.y},
                              {tip.x - reach / 2, tip.y + reach}, ink(style.colour));
   draw_text({place.corner.x + pt(18), middle}, heading, style);
-  const float inset = pt(3);  // it may stand at the edge of what scrolls
-  if (focused)
-    focus_ring({place.corner.x + inset, place.corner.y + inset},
-               {place.opposite.x - inset, place.opposite.y - inset}, 4);
+  if (focused) focus_ring(place.corner, place.opposite, 4);
   return place.pressed;
 }
 
-Scroll::Scroll(int id, float height) {
-  ImGui::BeginChild(ImGui::GetCurrentWindow()->GetID(id), {0, height});
-}
-
-bool Scroll::has_bar() const {
-  return ImGui::GetCurrentWindowRead()->ScrollbarY;
+Scroll::Scroll(int id, const ScrollStyle& style) {
+  ImGuiWindowFlags flags = ImGuiWindowFlags_None;
+  if (style.bar) flags = *style.bar ? ImGuiWindowFlags_AlwaysVerticalScrollbar : ImGuiWindowFlags_NoScrollbar;
+  ImGui::BeginChild(ImGui::GetCurrentWindow()->GetID(id), {0, style.height}, false, flags);
+  const float page = 0.8F * ImGui::GetWindowHeight();
+  if (take_key(Key::page_up)) ImGui::SetScrollY(ImGui::GetScrollY() - page);
+  if (take_key(Key::page_down)) ImGui::SetScrollY(ImGui::GetScrollY() + page);
 }
 
 Scroll::~Scroll() {
   ImGui::EndChild();
+}
+
+Spacing::Spacing(float gap) {
+  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {ImGui::GetStyle().ItemSpacing.x, pt(gap)});
+}
+
+Spacing::~Spacing() {
+  ImGui::PopStyleVar();
 }
 
 Card::Card(const CardStyle& style)
@@ -331,6 +342,24 @@ Column::Column(float left, float right) : outer_right_(ImGui::GetCurrentWindow()
 Column::~Column() {
   ImGui::EndGroup();
   ImGui::GetCurrentWindow()->ContentRegionRect.Max.x = outer_right_;
+}
+
+void in_columns(std::size_t count, std::size_t columns, float gap,
+                const std::function<void(std::size_t)>& draw) {
+  const ImVec2 start = ImGui::GetCursorScreenPos();
+  const float step = std::floor((room() + pt(gap)) / static_cast<float>(columns));
+  std::vector<float> tops(columns, start.y);
+  for (std::size_t i = 0; i < count; ++i) {
+    const float left = start.x + static_cast<float>(i % columns) * step;
+    ImGui::SetCursorScreenPos({left, tops[i % columns]});
+    {
+      const Column edges(left, left + step - pt(gap));
+      draw(i);
+    }
+    tops[i % columns] = ImGui::GetItemRectMax().y + pt(gap);
+  }
+  ImGui::SetCursorScreenPos(start);
+  ImGui::Dummy({1, std::ranges::max(tops) - pt(gap) - start.y});
 }
 
 }  // namespace vezuz_izev

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <optional>
 
 #include "desktop/fonts.hpp"
@@ -24,6 +25,8 @@ std::chrono::milliseconds take_redraw_wish();
 // Something was laid out by a size that turned out wrong: this frame is to be done over before anybody sees
 // it.
 void redo_frame();
+inline constexpr int MOST_FRAME_TRIES = 16;
+bool layout_is_settled();  // so far in this frame
 bool take_redo_wish();
 
 struct TextStyle {
@@ -38,8 +41,6 @@ void text(std::string_view text, const TextStyle& style = {});  // wraps at the 
 void centred_text(std::string_view text, const TextStyle& style);
 // At a place in pixels.
 void draw_text(ImVec2 left_middle, std::string_view text, const TextStyle& style, float wrap_width = 0);
-std::string fitted_text(std::string_view text, const TextStyle& style,
-                        float width);  // shortened in its middle
 void icon_line(Icon icon, const Shade& colour, std::string_view text, const TextStyle& style);
 
 void space(float height);
@@ -65,26 +66,41 @@ bool button(int id, std::string_view label, const ButtonStyle& style);
 
 // A place of that many pixels that can be pressed. Whoever calls it draws what is seen there.
 struct Pressable {
+  ImGuiID id;
   ImVec2 corner, opposite;
   bool pressed, hovered, held;
 };
 Pressable pressable(int id, ImVec2 size, float radius);
+Pressable clickable(int id, ImVec2 size);  // by the pointer only
 void focus_ring(ImVec2 corner, ImVec2 opposite, float radius);
 void draw_shadow(ImVec2 corner, ImVec2 opposite);  // of a window, to be drawn before it
 
-void check_box(int id, std::string_view label, bool& checked, bool focused = false);
+void check_box(int id, std::string_view label, bool& checked, const TextStyle& style, bool focused = false);
 
 // A heading that shows or hides what comes after it. True when it was pressed.
 bool fold(int id, std::string_view heading, bool open, bool focused = false);
 
-// A part of the window that scrolls up and down; as high as there is room, or `height` pixels.
+struct ScrollStyle {
+  float height = 0;         // pixels; 0: as high as there is room
+  std::optional<bool> bar;  // where it is known beforehand whether one is needed
+};
+
+// A part of the window that scrolls up and down, by the page keys too.
 class Scroll {
  public:
-  explicit Scroll(int id, float height = 0);
+  explicit Scroll(int id, const ScrollStyle& style = {});
   ~Scroll();
-  bool has_bar() const;
   Scroll(const Scroll&) = delete;
   Scroll& operator=(const Scroll&) = delete;
+};
+
+// In its lifetime, things stand that far below each other.
+class Spacing {
+ public:
+  explicit Spacing(float gap);
+  ~Spacing();
+  Spacing(const Spacing&) = delete;
+  Spacing& operator=(const Spacing&) = delete;
 };
 
 struct CardStyle {
@@ -120,5 +136,9 @@ class Column {
  private:
   float outer_right_;
 };
+
+// Deals `count` things out to equal columns, from left to right, with `gap` between neighbours.
+void in_columns(std::size_t count, std::size_t columns, float gap,
+                const std::function<void(std::size_t)>& draw);
 
 }  // namespace vezuz_izev

@@ -23,9 +23,9 @@ struct TextSize {
   float points;
 };
 constexpr TextSize TEXT_SIZES[] = {
-    {Face::regular, 15}, {Face::regular, 15.5},   {Face::regular, 17}, {Face::regular, 21},
-    {Face::bold, 15},    {Face::bold, 15.5},      {Face::bold, 17},    {Face::bold, 21.5},
-    {Face::bold, 30},    {Face::monospace, 13.5},
+    {Face::regular, 15}, {Face::regular, 15.5}, {Face::regular, 17},     {Face::regular, 21},
+    {Face::bold, 15},    {Face::bold, 15.5},    {Face::bold, 17},        {Face::bold, 21.5},
+    {Face::bold, 24},    {Face::bold, 30},      {Face::monospace, 13.5},
 };
 
 // Pairs of first and last character: what nearly every text is made of.

@@ -132,6 +132,10 @@ void draw_icon(ImDrawList& canvas, Icon icon, ImVec2 centre, float size, ImU32 c
       pen.arc({0, 0}, 8.5F, 5, 265, 2);
       pen.arc({4.6F, -4.6F}, 6.6F, 53, 217, 2);
       break;
+    case Icon::link:
+      pen.ring({-4, 0}, 6, 2);
+      pen.ring({4, 0}, 6, 2);
+      break;
     case Icon::window:
       pen.box({-9, -7.5F}, {9, 7.5F}, 2, 2);
       pen.line({-9, -3.5F}, {9, -3.5F}, 2);

@@ -20,6 +20,7 @@ enum class Icon {
   automatic,
   sun,
   moon,
+  link,
   window,
   power,
   page,

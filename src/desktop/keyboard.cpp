@@ -7,16 +7,16 @@
 namespace vezuz_izev {
 namespace {
 
-struct DialogBinding {
+struct KeyBinding {
   SDL_Keycode code;
-  DialogKey key;
+  Key key;
   bool repeats = false;
 };
-constexpr DialogBinding DIALOG_KEYS[] = {
-    {SDLK_RETURN, DialogKey::enter},         {SDLK_KP_ENTER, DialogKey::enter},
-    {SDLK_ESCAPE, DialogKey::escape},        {SDLK_SPACE, DialogKey::space},
-    {SDLK_UP, DialogKey::up, true},          {SDLK_DOWN, DialogKey::down, true},
-    {SDLK_PAGEUP, DialogKey::page_up, true}, {SDLK_PAGEDOWN, DialogKey::page_down, true},
+constexpr KeyBinding KEYS[] = {
+    {SDLK_RETURN, Key::enter},         {SDLK_KP_ENTER, Key::enter},
+    {SDLK_ESCAPE, Key::escape},        {SDLK_SPACE, Key::space},
+    {SDLK_UP, Key::up, true},          {SDLK_DOWN, Key::down, true},
+    {SDLK_PAGEUP, Key::page_up, true}, {SDLK_PAGEDOWN, Key::page_down, true},
 };
 
 struct EditBinding {
@@ -28,37 +28,41 @@ constexpr EditBinding EDIT_KEYS[] = {
     {SDLK_RIGHT, EditKey::right},         {SDLK_HOME, EditKey::home},     {SDLK_END, EditKey::end},
 };
 
-void paste(ApprovalQueue& approvals) {
-  char* text = SDL_GetClipboardText();
-  if (!text) return;
+SecretText take_text(char* text) {
   const std::size_t size = std::strlen(text);
-  approvals.type({text, size});
+  SecretText taken = SecretText::copy_of({text, size});
   wipe(std::span(text, size));
-  SDL_free(text);
+  return taken;
 }
 
-void press(ApprovalQueue& approvals, const SDL_KeyboardEvent& event) {
+std::optional<Keystroke> paste() {
+  const std::unique_ptr<char, decltype(&SDL_free)> text(SDL_GetClipboardText(), SDL_free);
+  if (!text) return {};
+  return take_text(text.get());
+}
+
+std::optional<Keystroke> read_key(const SDL_KeyboardEvent& event) {
   const auto [scancode, code, modifiers, unused] = event.keysym;
   const bool shift = modifiers & KMOD_SHIFT;
   const bool control = modifiers & KMOD_CTRL;
-  if (code == SDLK_TAB) return approvals.press(shift ? DialogKey::previous_control : DialogKey::next_control);
-  if (control && code == SDLK_a) return approvals.edit(EditKey::select_all, false, false);
-  if ((control && code == SDLK_v) || (shift && code == SDLK_INSERT)) return paste(approvals);
+  if (code == SDLK_TAB) return shift ? Key::previous_control : Key::next_control;
+  if (control && code == SDLK_a) return Edit{EditKey::select_all};
+  if ((control && code == SDLK_v) || (shift && code == SDLK_INSERT)) return paste();
   // A key that is still held down answers one dialog, not the next one as well.
-  for (const DialogBinding& binding : DIALOG_KEYS)
-    if (binding.code == code && (binding.repeats || !event.repeat)) return approvals.press(binding.key);
+  for (const KeyBinding& binding : KEYS)
+    if (binding.code == code && (binding.repeats || !event.repeat)) return binding.key;
   for (const EditBinding& binding : EDIT_KEYS)
-    if (binding.code == code) return approvals.edit(binding.key, shift, control);
+    if (binding.code == code) return Edit{binding.key, shift, control};
+  return {};
 }
 
 }  // namespace
 
-void type_into_dialog(ApprovalQueue& approvals, SDL_Event& event) {
-  if (event.type == SDL_KEYDOWN) press(approvals, event.key);
-  if (event.type != SDL_TEXTINPUT) return;
-  const std::string_view text = event.text.text;
-  if (text != " ") approvals.type(text);  // the space bar came as a key
-  wipe(std::span(event.text.text));
+std::optional<Keystroke> read_keystroke(SDL_Event& event) {
+  if (event.type == SDL_KEYDOWN) return read_key(event.key);
+  SecretText text = take_text(event.text.text);
+  if (text.view() == " ") return {};  // the space bar came as a key
+  return text;
 }
 
 }  // namespace vezuz_izev

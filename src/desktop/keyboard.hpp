@@ -2,12 +2,14 @@
 
 #include <SDL_events.h>
 
-#include "desktop/approval_queue.hpp"
+#include <optional>
+
+#include "desktop/keystroke.hpp"
 
 namespace vezuz_izev {
 
-// Gives a key press or typed text to the dialog on screen, past every buffer that would keep a copy of the
-// PIN.
-void type_into_dialog(ApprovalQueue& approvals, SDL_Event& event);
+// What a key press or typed text means; nothing for a key without a task. The event's copy of the text is
+// wiped.
+std::optional<Keystroke> read_keystroke(SDL_Event& event);
 
 }  // namespace vezuz_izev

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "desktop/drawing.hpp"
+#include "desktop/focus.hpp"
 #include "desktop/tabs.hpp"
 #include "settings/settings.hpp"
 
@@ -48,8 +49,9 @@ std::optional<MenuAction> draw_menu_button(const DesktopApp& app) {
   ImGui::SetNextWindowSize({pt(345), 0});
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {pt(8), pt(6)});
   if (ImGui::BeginPopup("menu")) {
+    enter_layer(Layer::menu);
     chosen = settings_menu(app.appearance, app.machine_name);
-    if (chosen) ImGui::CloseCurrentPopup();
+    if (chosen || take_key(Key::escape)) ImGui::CloseCurrentPopup();
     ImGui::EndPopup();
   }
   ImGui::PopStyleVar();
@@ -145,7 +147,7 @@ void central_panel(const DesktopApp& app, MainWindowActions& actions) {
       token_tab(app.monitor_status, app.tokens);
       break;
     case MainTab::shared:
-      shared_tab();
+      actions.disconnect_share = shared_tab(app.shared_machines);
       break;
     case MainTab::history:
       actions.cancel_request = history_tab(app.history);
@@ -165,6 +167,7 @@ MainWindowActions draw_main_window(const DesktopApp& app) {
   ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
   ImGui::PushStyleColor(ImGuiCol_WindowBg, ink(palette::PANEL));
   ImGui::Begin("main", nullptr, BACKMOST_WINDOW);
+  enter_layer(Layer::main_window);
   ImGui::PopStyleColor();
   ImGui::PopStyleVar(3);
 
@@ -172,8 +175,11 @@ MainWindowActions draw_main_window(const DesktopApp& app) {
   const float top = draw_status_line(app.status);
   const float bottom = about_header(size.y);
   draw_background({0, top}, {size.x, bottom});
-  ImGui::SetCursorScreenPos({pt(16), top + pt(12)});
-  ImGui::BeginChild("central", {size.x - pt(32), bottom - top - pt(24)});
+  // Its margin lies inside, where a focus ring is not cut off.
+  ImGui::SetCursorScreenPos({0, top});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {pt(16), pt(12)});
+  ImGui::BeginChild("central", {size.x, bottom - top}, false, ImGuiWindowFlags_AlwaysUseWindowPadding);
+  ImGui::PopStyleVar();
   central_panel(app, actions);
   ImGui::EndChild();
   ImGui::End();

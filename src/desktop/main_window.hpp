@@ -9,7 +9,8 @@ namespace vezuz_izev {
 struct MainWindowActions {
   std::optional<MenuAction> menu;
   std::optional<MainTab> tab;
-  std::optional<std::string> cancel_request;  // its identifier
+  std::optional<std::string> cancel_request;    // its identifier
+  std::optional<std::string> disconnect_share;  // its key
 };
 MainWindowActions draw_main_window(const DesktopApp& app);
 

@@ -57,6 +57,11 @@ inline constexpr Shade SCROLL_HANDLE{{96, 108, 124}, {190, 198, 208}};
 inline constexpr Shade FIELD{{3, 7, 13}, {239, 245, 252}};
 inline constexpr Shade SELECTION{{0, 92, 128}, {144, 209, 255}};
 inline constexpr Shade SELECTION_STROKE{{192, 222, 255}, {0, 83, 125}};  // and the text cursor
+inline constexpr Shade FOCUS{{112, 196, 254},
+                             {14, 104, 214}};  // around what takes the keys, and nowhere else
+inline constexpr Shade ACTION_BLUE{{35, 125, 205}, {25, 120, 190}};
+inline constexpr Shade QUIET_BUTTON{{42, 52, 68}, {232, 237, 242}};
+inline constexpr Shade QUIET_BUTTON_TEXT{{230, 238, 248}, {55, 65, 78}};
 inline constexpr Shade ACTION_RED = same({190, 45, 45});
 inline constexpr Shade ACTION_GREEN = same({25, 145, 78});
 
@@ -91,6 +96,19 @@ inline constexpr Shade PIN_LABEL{{0xDC, 0xE8, 0xF5}, {0x20, 0x30, 0x46}};
 inline constexpr Shade PIN_ERROR = same({0xBE, 0x2D, 0x2D});
 inline constexpr Shade REFUSE = same({0xC4, 0x30, 0x30});
 inline constexpr Shade ACCEPT = same({0x19, 0x91, 0x4E});
+
+// Sharing
+inline constexpr Shade FORM_NOTE{{196, 210, 228}, {80, 90, 105}};
+inline constexpr Shade SITE_TILE{{28, 40, 58, 210}, {247, 249, 252, 230}};
+inline constexpr Shade SITE_TILE_TICKED{{105, 190, 245}, {70, 160, 215}};
+inline constexpr Shade SITE_TILE_STROKE{{52, 68, 88}, {222, 228, 236}};
+inline constexpr Shade SITE_PATTERN{{178, 198, 222}, {80, 92, 110}};
+inline constexpr Shade SHARE_CARD{{78, 32, 26, 120}, {255, 246, 243, 220}};
+inline constexpr Shade SHARE_CARD_STROKE{{244, 146, 126}, {208, 105, 80}};
+inline constexpr Shade SHARE_ICON{{255, 175, 145}, {182, 82, 52}};
+inline constexpr Shade WARNING_DIMMING = same({0, 0, 0, 120});
+inline constexpr Shade WARNING_HEADING{{255, 170, 170}, {185, 35, 35}};
+inline constexpr Shade WARNING_TEXT{{255, 220, 220}, {140, 35, 35}};
 
 }  // namespace palette
 }  // namespace vezuz_izev

@@ -4,7 +4,15 @@
 
 namespace vezuz_izev {
 
-enum class MenuAction : std::uint8_t { automatic, light, dark, hide_window, quit, copy_module_path };
+enum class MenuAction : std::uint8_t {
+  automatic,
+  light,
+  dark,
+  open_pairing_form,
+  hide_window,
+  quit,
+  copy_module_path
+};
 
 std::optional<Appearance> appearance_of(MenuAction action);
 

@@ -16,9 +16,10 @@ constexpr float CARD_GAP = 10;
 constexpr float HEADER_ROW = 26;
 
 constexpr TextStyle HEADING{.size = 21, .face = Face::bold, .colour = palette::STRONG};
+constexpr TextStyle CARD_NAME{.size = 17, .face = Face::bold, .colour = palette::STRONG};
 constexpr TextStyle HEADER{.face = Face::bold, .colour = palette::STRONG, .row_height = HEADER_ROW};
 
-enum Control { scroll_area, cancel_button, technical_details };
+enum Control { scroll_area, cancel_button, disconnect_button, technical_details };
 
 // In the middle of the empty tab, a little above its centre.
 void empty_state(Icon icon, std::string_view what, std::string_view next_step) {
@@ -34,18 +35,17 @@ void empty_state(Icon icon, std::string_view what, std::string_view next_step) {
 }
 
 // Cards beside each other where there is room, else one below the other.
-template <class Items, class Draw>
-void card_columns(const Items& items, Draw draw) {
-  const ImVec2 start = ImGui::GetCursorScreenPos();
-  const float width = ImGui::GetContentRegionAvail().x;
-  const std::size_t columns = width >= pt(TWO_COLUMNS_FROM) ? 2 : 1;
-  const float step = std::floor((width + pt(CARD_GAP)) / static_cast<float>(columns));
-  for (std::size_t column = 0; column < columns; ++column) {
-    const float left = start.x + static_cast<float>(column) * step;
-    ImGui::SetCursorScreenPos({left, start.y});
-    const Column edges(left, left + step - pt(CARD_GAP));
-    for (std::size_t i = column; i < items.size(); i += columns) draw(items[i]);
-  }
+void card_columns(std::size_t count, const std::function<void(std::size_t)>& draw) {
+  const bool wide = ImGui::GetContentRegionAvail().x >= pt(TWO_COLUMNS_FROM);
+  const Scroll scroll(scroll_area);
+  in_columns(count, wide ? 2 : 1, CARD_GAP, draw);
+}
+
+void card_lines(const std::vector<CardLine>& lines) {
+  space(4);
+  for (const CardLine& line : lines)
+    icon_line(line.icon, palette::LINE_ICON, line.text,
+              {.size = 15.5F, .face = line.bold ? Face::bold : Face::regular, .colour = line.colour});
 }
 
 void token_card(const TokenCertificateEntry& token, UtcTime now) {
@@ -53,11 +53,18 @@ void token_card(const TokenCertificateEntry& token, UtcTime now) {
                    .stroke = token.remote ? palette::REMOTE_CARD_STROKE : palette::LOCAL_CARD_STROKE});
   icon_line(token.remote ? Icon::crosshair : Icon::usb_token,
             token.remote ? palette::TOKEN_BLUE : palette::TOKEN_GREEN, displayable_line(token.display_name),
-            {.size = 17, .face = Face::bold, .colour = palette::STRONG});
-  space(4);
-  for (const CardLine& line : token_card_lines(token, now))
-    icon_line(line.icon, palette::LINE_ICON, line.text,
-              {.size = 15.5F, .face = line.bold ? Face::bold : Face::regular, .colour = line.colour});
+            CARD_NAME);
+  card_lines(token_card_lines(token, now));
+}
+
+// True when its disconnect button was pressed.
+bool remote_share_status(const SharedMachineRow& machine, UtcTime now) {
+  const Card card({.fill = palette::SHARE_CARD, .stroke = palette::SHARE_CARD_STROKE});
+  icon_line(Icon::crosshair, palette::SHARE_ICON, displayable_line(machine.peer_name), CARD_NAME);
+  card_lines(share_card_lines(machine, now));
+  space(10);
+  return button(disconnect_button, "NGẮT KẾT NỐI",
+                {.fill = palette::ACTION_RED, .text_size = 15.5F, .height = 40, .width = pt(220)});
 }
 
 void history_header(const HistoryCard& request) {
@@ -79,7 +86,7 @@ void history_header(const HistoryCard& request) {
 
 bool history_details(const HistoryCard& request) {
   const Card card({.fill = palette::HISTORY_CARD, .margin = 10, .radius = 8});
-  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {pt(10), pt(4)});
+  const Spacing spacing(4);
   history_header(request);
   bool cancelled = false;
   if (request.can_cancel) {
@@ -101,7 +108,6 @@ bool history_details(const HistoryCard& request) {
     }
   }
   if (request.error_line) text(*request.error_line);
-  ImGui::PopStyleVar();
   return cancelled;
 }
 
@@ -125,16 +131,22 @@ void token_tab(const TokenMonitorStatus& monitor, const std::vector<TokenCertifi
         monitor.phase == Phase::failed ? "" : "Hãy cắm USB Token vào máy. Chứng thư sẽ tự hiện ở đây.");
     return;
   }
-  const Scroll scroll(scroll_area);
-  card_columns(tokens, [now = system_time()](const TokenCertificateEntry& token) {
-    token_card(token, now);
-    space(1);
-  });
+  card_columns(tokens.size(), [&, now = system_time()](std::size_t i) { token_card(tokens[i], now); });
 }
 
-void shared_tab() {
+std::optional<std::string> shared_tab(const std::vector<SharedMachineRow>& machines) {
   text("Các máy đang được chia sẻ token", HEADING);
-  empty_state(Icon::network, "Chưa có kết nối chia sẻ nào đang hoạt động", {});
+  if (machines.empty()) {
+    empty_state(Icon::network, "Chưa có kết nối chia sẻ nào đang hoạt động", {});
+    return {};
+  }
+  std::optional<std::string> disconnected;
+  card_columns(machines.size(), [&, now = system_time()](std::size_t i) {
+    ImGui::PushID(machines[i].key.c_str());
+    if (remote_share_status(machines[i], now)) disconnected = machines[i].key;
+    ImGui::PopID();
+  });
+  return disconnected;
 }
 
 std::optional<std::string> history_tab(const std::vector<HistoryCard>& history) {

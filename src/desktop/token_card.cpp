@@ -1,6 +1,6 @@
 #include "desktop/token_card.hpp"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
@@ -18,6 +18,10 @@ std::optional<UtcTime> time_of(const std::optional<std::string>& text) {
   return text ? parse_rfc3339(*text) : std::nullopt;
 }
 
+long minutes_until(UtcTime end, UtcTime now) {
+  return std::max<long>(ceil<minutes>(end - now).count(), 0);
+}
+
 std::string source_line(const TokenCertificateEntry& token) {
   if (token.remote && token.authentication_label)
     return fmt::format("Token từ xa · {}", displayable_line(*token.authentication_label));
@@ -29,8 +33,7 @@ std::string quota_line(const TokenCertificateEntry& token, UtcTime now) {
     const auto end = time_of(token.active_until);
     return fmt::format("Còn {} lượt ký · còn {}",
                        token.quota_remaining ? std::to_string(*token.quota_remaining) : "không giới hạn",
-                       end ? fmt::format("{} phút", std::max<long>(ceil<minutes>(*end - now).count(), 0))
-                           : "không rõ thời hạn");
+                       end ? fmt::format("{} phút", minutes_until(*end, now)) : "không rõ thời hạn");
   }
   if (token.quota_remaining) return fmt::format("Còn {} lượt ký", *token.quota_remaining);
   return "Số lượt ký: không giới hạn / token không cung cấp quota";
@@ -61,6 +64,23 @@ std::vector<CardLine> token_card_lines(const TokenCertificateEntry& token, UtcTi
     lines.push_back(
         {Icon::clock, fmt::format("Phiên remote đến: {}", displayable_line(*token.active_until))});
   return lines;
+}
+
+std::vector<CardLine> share_card_lines(const SharedMachineRow& machine, UtcTime now) {
+  const std::uint32_t used =
+      machine.max_signatures - std::min(machine.remaining_signatures, machine.max_signatures);
+  const UtcTime end{std::chrono::seconds(machine.expires_at)};
+  return {
+      {Icon::shield, fmt::format("IP requester: {}", machine.requester_ip)},
+      {Icon::clock, machine.reconnection_attempt ? fmt::format("Trạng thái: Đang kết nối lại · lần thử {}",
+                                                               *machine.reconnection_attempt)
+                                                 : "Trạng thái: Đã kết nối"},
+      {Icon::crosshair,
+       displayable_line(fmt::format("Origin được cấp: {}", fmt::join(machine.origins, ", ")))},
+      {Icon::network, fmt::format("Số lần ký: đã dùng {}/{} · còn {}", used, machine.max_signatures,
+                                  machine.remaining_signatures)},
+      {Icon::clock, fmt::format("Thời gian còn lại: {} phút", minutes_until(end, now))},
+  };
 }
 
 }  // namespace vezuz_izev

@@ -6,6 +6,7 @@
 #include "desktop/palette.hpp"
 #include "drivers/records.hpp"
 #include "foundation/time.hpp"
+#include "remote/share_board.hpp"
 
 namespace vezuz_izev {
 
@@ -18,5 +19,8 @@ struct CardLine {
 
 // What the card of a token tells under its name.
 std::vector<CardLine> token_card_lines(const TokenCertificateEntry& token, UtcTime now);
+
+// The same for a machine that signs with this one's tokens.
+std::vector<CardLine> share_card_lines(const SharedMachineRow& machine, UtcTime now);
 
 }  // namespace vezuz_izev

@@ -5,11 +5,29 @@
 #include <gtk/gtk.h>
 
 #include <cstdlib>
+#include <map>
 
 namespace vezuz_izev {
 namespace {
 
 constexpr const char* ICON_NAME = "direr";
+
+struct MenuItem {
+  const char* id;  // none for a separator
+  const char* label = nullptr;
+  std::optional<TrayCommand> command = {};
+};
+constexpr const char* STATUS = "vezuz_izev.status";
+constexpr const char* SHOW_WINDOW = "vezuz_izev.show-window";
+constexpr const char* HIDE_WINDOW = "vezuz_izev.hide-window";
+constexpr MenuItem MENU[] = {
+    {STATUS, "Trạng thái: Đang chạy"},
+    {nullptr},
+    {SHOW_WINDOW, "Hiện cửa sổ", TrayCommand::show_window},
+    {HIDE_WINDOW, "Ẩn cửa sổ", TrayCommand::hide_window},
+    {nullptr},
+    {"vezuz_izev.quit", "Thoát", TrayCommand::quit},
+};
 
 struct AppIndicator;
 
@@ -81,13 +99,9 @@ class IndicatorTray final : public Tray {
                 std::function<void(TrayCommand)> on_command)
       : library_(library), icon_(std::move(icon)), on_command_(std::move(on_command)) {
     menu_ = GTK_MENU(g_object_ref_sink(gtk_menu_new()));
-    status_ = add_item("Trạng thái: Đang chạy");
-    gtk_widget_set_sensitive(status_, false);
-    add_separator();
-    show_window_ = add_command("Hiện cửa sổ", TrayCommand::show_window);
-    hide_window_ = add_command("Ẩn cửa sổ", TrayCommand::hide_window);
-    add_separator();
-    add_command("Thoát", TrayCommand::quit);
+    for (const MenuItem& item : MENU)
+      gtk_menu_shell_append(GTK_MENU_SHELL(menu_),
+                            item.id ? tray_menu_item(item) : gtk_separator_menu_item_new());
     gtk_widget_show_all(GTK_WIDGET(menu_));
 
     // On a desktop without a tray the library looks for the icon's directory among GTK's and, when it is not
@@ -110,44 +124,34 @@ class IndicatorTray final : public Tray {
   void set_status(const std::string& status) override {
     if (status == shown_status_) return;  // each change travels over the session bus
     shown_status_ = status;
-    gtk_menu_item_set_label(GTK_MENU_ITEM(status_), fmt::format("Trạng thái: {}", status).c_str());
+    gtk_menu_item_set_label(GTK_MENU_ITEM(items_.at(STATUS)), fmt::format("Trạng thái: {}", status).c_str());
   }
 
   void set_window_visible(bool visible) override {
-    gtk_widget_set_sensitive(show_window_, !visible);
-    gtk_widget_set_sensitive(hide_window_, visible);
+    gtk_widget_set_sensitive(items_.at(SHOW_WINDOW), !visible);
+    gtk_widget_set_sensitive(items_.at(HIDE_WINDOW), visible);
   }
 
  private:
-  GtkWidget* add_item(const char* label) {
-    GtkWidget* item = gtk_menu_item_new_with_label(label);
-    gtk_menu_shell_append(GTK_MENU_SHELL(menu_), item);
-    return item;
+  GtkWidget* tray_menu_item(const MenuItem& item) {
+    GtkWidget* widget = items_[item.id] = gtk_menu_item_new_with_label(item.label);
+    gtk_widget_set_name(widget, item.id);
+    gtk_widget_set_sensitive(widget, item.command.has_value());
+    g_signal_connect(widget, "activate", G_CALLBACK(forward_tray_event), this);
+    return widget;
   }
-  void add_separator() { gtk_menu_shell_append(GTK_MENU_SHELL(menu_), gtk_separator_menu_item_new()); }
 
-  GtkWidget* add_command(const char* label, TrayCommand command) {
-    struct Choice {
-      IndicatorTray* tray;
-      TrayCommand command;
-    };
-    GtkWidget* item = add_item(label);
-    g_signal_connect_data(item, "activate", G_CALLBACK(+[](GtkMenuItem*, gpointer data) {
-                            const auto* choice = static_cast<Choice*>(data);
-                            choice->tray->on_command_(choice->command);
-                          }),
-                          new Choice{this, command},
-                          +[](gpointer data, GClosure*) { delete static_cast<Choice*>(data); }, {});
-    return item;
+  static void forward_tray_event(GtkWidget* widget, IndicatorTray* tray) {
+    const std::string_view id = gtk_widget_get_name(widget);
+    for (const MenuItem& item : MENU)
+      if (item.command && item.id == id) tray->on_command_(*item.command);
   }
 
   IndicatorLibrary library_;
   std::unique_ptr<IconDirectory> icon_;
   std::function<void(TrayCommand)> on_command_;
   GtkMenu* menu_;
-  GtkWidget* status_;
-  GtkWidget* show_window_;
-  GtkWidget* hide_window_;
+  std::map<std::string_view, GtkWidget*> items_;
   AppIndicator* indicator_;
   std::string shown_status_;
 };
@@ -156,6 +160,9 @@ class IndicatorTray final : public Tray {
 
 Result<std::unique_ptr<Tray>> Tray::install(const RgbaImage& icon,
                                             std::function<void(TrayCommand)> on_command) {
+  // GTK ends the program over a menu that has no screen.
+  if (!gdk_display_get_default())
+    return failure("tray", "could not create the tray menu: GTK has no display");
   const auto cannot = [](const ServiceError& error) {
     return failure("tray", "could not install the tray icon: " + error.message);
   };

@@ -11,21 +11,16 @@
 #include "desktop/desktop.hpp"
 #include "desktop/desktop_app.hpp"
 #include "desktop/drawing.hpp"
+#include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
 #include "remote/remote.hpp"
 
 namespace vezuz_izev {
 namespace {
 
-using std::chrono::milliseconds;
-using Instant = std::chrono::steady_clock::time_point;
-
 constexpr const char* TITLE = "Direr";
 constexpr int WIDTH = 1520, HEIGHT = 760;
 constexpr int SMALLEST_WIDTH = 980, SMALLEST_HEIGHT = 520;
-
-// The tray's events are looked for that often.
-constexpr milliseconds LONGEST_WAIT(100);
 
 // What is pressed changes what is seen one or two frames later.
 constexpr int FRAMES_AFTER_INPUT = 3;
@@ -94,7 +89,6 @@ class NativeWindow final : public DesktopShell {
 
     ImGui::CreateContext();
     ImGui::GetIO().IniFilename = nullptr;
-    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
     ImGui_ImplSDL2_InitForOpenGL(window->window_, window->context_);
     ImGui_ImplOpenGL3_Init();
     return window;
@@ -120,8 +114,9 @@ class NativeWindow final : public DesktopShell {
     if (SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) SDL_RestoreWindow(window_);
     SDL_ShowWindow(window_);
     const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
-    if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
     SDL_RaiseWindow(window_);
+    // Last: under Wayland both are one kind of request, and the later takes the earlier back.
+    if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
   }
   void hide_window() override {
     tray_->set_window_visible(false);
@@ -130,17 +125,20 @@ class NativeWindow final : public DesktopShell {
   void set_status(const std::string& status) override { tray_->set_status(status); }
   void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
 
+  SDL_Window* handle() const { return window_; }
   void forget_picture() { shown_picture_ = 0; }
 
-  // Draws the frame, and shows it when there is something new to be seen.
-  void draw(DesktopApp& app) {
-    constexpr int MOST_TRIES = 6;
-    for (int tries = 0; tries < MOST_TRIES; ++tries) {
+  void run_frame(DesktopApp& app) {
+    for (int tries = 0; tries < MOST_FRAME_TRIES; ++tries) {
       begin_frame(app);
       update_desktop_app(app);
       ImGui::Render();
       if (!take_redo_wish() && !fonts_lack_characters()) break;
     }
+  }
+
+  // The last frame, when there is something new to be seen in it.
+  void show_picture(const DesktopApp& app) {
     if (!app.window_visible || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
     const std::size_t picture = fingerprint(*ImGui::GetDrawData());
     if (std::exchange(shown_picture_, picture) == picture) return;
@@ -176,10 +174,11 @@ class NativeWindow final : public DesktopShell {
       scale_ = scale;
       load_fonts(scale);
       apply_theme(app.is_dark());
+      ImGui_ImplOpenGL3_NewFrame();  // makes what the renderer needs, but only the first time
       ImGui_ImplOpenGL3_DestroyFontsTexture();
+      ImGui_ImplOpenGL3_CreateFontsTexture();
       forget_picture();
     }
-    ImGui_ImplOpenGL3_NewFrame();
     ImGui_ImplSDL2_NewFrame();
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
@@ -220,58 +219,43 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
-// Waits for the next event at most until `frame_due`. The tray lives on this thread too.
-bool wait_for_event(SDL_Event& event, Instant frame_due) {
-  while (true) {
-    while (g_main_context_iteration(nullptr, false)) {
-    }
-    const auto left = std::chrono::ceil<milliseconds>(frame_due - std::chrono::steady_clock::now());
-    const auto wait = std::clamp(left, milliseconds(0), LONGEST_WAIT);
-    if (SDL_WaitEventTimeout(&event, static_cast<int>(wait.count()))) return true;
-    if (left <= LONGEST_WAIT) return false;
-  }
-}
-
-// ImGui goes from button to button with the arrows and presses with the space bar; people try other keys as
-// well.
-void translate_key(SDL_Keysym& key) {
-  if (key.scancode == SDL_SCANCODE_RETURN || key.scancode == SDL_SCANCODE_KP_ENTER)
-    key.scancode = SDL_SCANCODE_SPACE;
-  if (key.scancode == SDL_SCANCODE_TAB) key.scancode = SDL_SCANCODE_DOWN;
-}
-
-// True when a frame must see this event before the next one: ImGui misses a key that comes and goes between
-// two frames.
-bool take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
-  // Input for a dialog goes past ImGui, and what is typed just after one has ended reaches nothing.
-  const bool typed = event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT;
-  if (typed && (app.approvals.current() || app.approvals.ignores_keys())) {
-    type_into_dialog(app.approvals, event);
-    return false;
+void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
+  if (event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT) {
+    take_keystroke(app, read_keystroke(event));
+    window.run_frame(app);
+    return;
   }
   if (event.type == SDL_WINDOWEVENT) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
+    if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) app.input_guard.window_got_focus();
   }
-  const bool key = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
-  if (key && !ImGui::GetIO().WantTextInput) translate_key(event.key.keysym);
   ImGui_ImplSDL2_ProcessEvent(&event);
-  return key;
+}
+
+bool input_waits() {
+  SDL_PumpEvents();
+  return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
 }
 
 void run_frames(NativeWindow& window, DesktopApp& app) {
-  Instant frame_due = std::chrono::steady_clock::now();
+  const EventWait events(window.handle());
   int frames_after_input = 0;
   while (!app.quitting) {
-    SDL_Event event;
-    bool frame_wanted = !wait_for_event(event, frame_due);
-    while (!frame_wanted) {
-      if (event.type < SDL_USEREVENT) frames_after_input = FRAMES_AFTER_INPUT;
-      frame_wanted = take_event(window, app, event) || !SDL_PollEvent(&event);
+    while (input_waits()) {
+      frames_after_input = FRAMES_AFTER_INPUT;
+      for (SDL_Event event; SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0;)
+        take_event(window, app, event);
     }
-    window.draw(app);
-    const auto wish = take_redraw_wish();
-    frame_due = std::chrono::steady_clock::now() + (frames_after_input-- > 0 ? milliseconds(0) : wish);
+    app.input_guard.note_quiet(app.clock());
+    window.run_frame(app);
+    window.show_picture(app);
+
+    const SteadyTime due = next_frame_time(app);
+    // Drawing may have read input from the connection, which then has nothing more to tell.
+    const bool at_once = frames_after_input > 0 || app.quitting || input_waits();
+    frames_after_input = std::max(frames_after_input - 1, 0);
+    events.sleep_until(at_once ? app.clock() : due);
   }
 }
 
@@ -283,6 +267,7 @@ Result<> run_native_ui(UiStartInputs inputs) {
   if (!window) return pass_on(window);
   DesktopApp app{.ui_commands = inputs.commands,
                  .service = inputs.service,
+                 .remote_sharing = inputs.remote_sharing,
                  .token_monitor = std::make_shared<TokenMonitorShared>(),
                  .shell = **window,
                  .machine_name = machine_display_name(),
@@ -294,15 +279,10 @@ Result<> run_native_ui(UiStartInputs inputs) {
   if (!tray) return pass_on(tray);
   (*window)->use_tray(std::move(*tray));
 
-  const std::uint32_t wake_event = SDL_RegisterEvents(1);
-  inputs.commands->set_waker([wake_event] {
-    SDL_Event event{.type = wake_event};
-    SDL_PushEvent(&event);
-  });
+  inputs.commands->set_waker(EventWait::wake);
   app.token_monitor->request_repaint = [commands = inputs.commands] { commands->wake(); };
   start_watching_tokens(inputs, app.token_monitor);
 
-  (*window)->draw(app);
   (*window)->show_window(false);
   run_frames(**window, app);
 

@@ -22,6 +22,10 @@ constexpr std::chrono::milliseconds RETRY_DELAYS[] = {250ms, 1s, 2s, 5s};
 
 constexpr std::chrono::milliseconds USB_INTERVAL = 500ms;
 
+// A daemon that runs tells of every change, its own end included. One that does not must be looked for.
+constexpr std::chrono::milliseconds SLICE_WITH_DAEMON = 10s;
+constexpr std::chrono::milliseconds SLICE_WITHOUT_DAEMON = 500ms;
+
 // The kernel keeps the first 15 characters.
 void name_this_thread(const char* name) {
   prctl(PR_SET_NAME, name);
@@ -91,9 +95,11 @@ class PcscWatcherThread {
  private:
   void watch() {
     name_this_thread("pcsc-token-watcher");
+    auto slice = SLICE_WITHOUT_DAEMON;
     while (!watcher_.cancelled()) {
-      auto status = watcher_.wait();
+      auto status = watcher_.wait(slice);
       if (!status) continue;
+      slice = status->service_running ? SLICE_WITH_DAEMON : SLICE_WITHOUT_DAEMON;
       {
         std::lock_guard lock(monitor_.mutex);
         news = std::move(status);

@@ -16,6 +16,7 @@
 
 #include "async/process.hpp"
 #include "net/client.hpp"
+#include "tests/support/screen.hpp"
 
 namespace vezuz_izev::testing {
 namespace {
@@ -146,6 +147,18 @@ void Person::wait_for_window() const {
   if (!wait_until([this] { return sees_window(); }))
     throw std::runtime_error("the agent's window did not appear");
   run({"xdotool", "windowfocus", "--sync", agent_window()});
+}
+
+void Person::wait_for_dialog() const {
+  if (!wait_until(something_takes_keys)) throw std::runtime_error("no dialog takes keys");
+}
+
+void Person::answer_dialog(std::string_view key, std::string_view pin) const {
+  wait_for_dialog();
+  if (!pin.empty()) type(pin);
+  press(key);
+  // On a busy machine the moment between two dialogs may pass unseen; then this only costs its time.
+  wait_until(std::not_fn(something_takes_keys));
 }
 
 void Person::type(std::string_view text) const {

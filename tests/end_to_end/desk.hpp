@@ -61,6 +61,13 @@ class Person {
  public:
   bool sees_window() const;
   void wait_for_window() const;  // in front, with the keyboard
+
+  // A dialog takes keys only after the keyboard has been quiet, and shows on the screen when it does.
+  void wait_for_dialog() const;
+
+  // Waits for the dialog, types the PIN if there is one, presses the key and sees the dialog go.
+  void answer_dialog(std::string_view key, std::string_view pin = {}) const;
+
   void type(std::string_view text) const;
   void press(std::string_view key) const;  // "Return", "Escape"
   void take_picture(const std::filesystem::path& file) const;

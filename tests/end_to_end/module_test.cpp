@@ -43,13 +43,11 @@ class ModuleRoad : public ::testing::Test {
                         PREPARATION, line)};
   }
 
-  // What the line prints. The person keeps pressing the key, since nobody tells when the dialog takes it.
+  // What the line prints. The person answers its dialog with the key.
   static std::string run(const std::string& line, const char* key = nullptr) {
     Companion running(shell(line));
-    const bool ended = wait_until([&] {
-      if (key) person.press(key);
-      return running.has_ended();
-    });
+    if (key) person.answer_dialog(key);
+    const bool ended = wait_until([&] { return running.has_ended(); });
     return running.output() + (ended ? "" : "(still running)");
   }
 

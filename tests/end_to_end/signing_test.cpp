@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/end_to_end/desk.hpp"
+#include "tests/support/screen.hpp"
 
 // The whole road, with nothing played but the card: a page in a browser, the agent and its window, the PC/SC
 // daemon.
@@ -39,12 +40,11 @@ class WholeRoad : public ::testing::Test {
     if (HasFailure()) fmt::print("the agent said:\n{}\n", agent->output());
   }
 
-  // Presses a button of the page, and gives the dialog the time that a person needs to look at it.
+  // Presses a button of the page.
   static void ask(std::string_view button) {
     EXPECT_EQ(state_becomes("ready"), "ready");
     browser->run(fmt::format(
         "document.getElementById('log').replaceChildren(); document.getElementById('{}').click();", button));
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
   }
 
   // The same; then leaves the window to `decide`, and returns what the page says.
@@ -66,10 +66,7 @@ class WholeRoad : public ::testing::Test {
     return state;
   }
 
-  static void approve() {
-    person.type(PIN);
-    person.press("Return");
-  }
+  static void approve() { person.answer_dialog("Return", PIN); }
 
   static inline std::unique_ptr<SmallDisk> disk;
   static inline std::unique_ptr<Runtime> runtime;
@@ -80,18 +77,14 @@ class WholeRoad : public ::testing::Test {
 };
 
 TEST_F(WholeRoad, a_page_lists_the_token_and_has_a_pdf_and_a_digest_signed) {
-  EXPECT_THAT(press("tokens", [] { person.press("Return"); }), HasSubstr("serial"));
+  EXPECT_THAT(press("tokens", [] { person.answer_dialog("Return"); }), HasSubstr("serial"));
   EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
   EXPECT_THAT(press("digest", approve), HasSubstr("and verified"));
 }
 
 TEST_F(WholeRoad, the_page_learns_of_a_refusal_and_of_a_wrong_pin) {
-  EXPECT_THAT(press("digest", [] { person.press("Escape"); }), HasSubstr("signing_rejected"));
-  EXPECT_THAT(press("digest",
-                    [] {
-                      person.type("99999999");
-                      person.press("Return");
-                    }),
+  EXPECT_THAT(press("digest", [] { person.answer_dialog("Escape"); }), HasSubstr("signing_rejected"));
+  EXPECT_THAT(press("digest", [] { person.answer_dialog("Return", "99999999"); }),
               HasSubstr("pin_incorrect"));
 }
 
@@ -114,7 +107,9 @@ TEST_F(WholeRoad, a_token_pulled_out_while_it_signs_is_welcome_again) {
 
 TEST_F(WholeRoad, a_closed_page_takes_its_dialog_along) {
   ask("pdf");
+  person.wait_for_dialog();
   browser->close_page();
+  EXPECT_TRUE(wait_until(std::not_fn(something_takes_keys)));
   browser->open(pages->address() + "/index.html");
   EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
 }
@@ -125,6 +120,7 @@ TEST_F(WholeRoad, a_full_disk_stops_signatures_until_there_is_room) {
   disk->make_room();
   EXPECT_THAT(press("digest",
                     [] {
+                      person.wait_for_dialog();
                       disk->fill();
                       approve();
                     }),

@@ -3,7 +3,10 @@
 //   tokens COUNT      plug in that many tokens (at most 5), or none
 //   history COUNT     fill the history
 //   ask KIND [COUNT]  ask for an approval, with that many certificates to choose from
-//   ask-long          ask with a text of a thousand lines
+//   ask-long          ask with a misleading origin and a text of a thousand lines
+//   shares COUNT      let that many machines sign with the tokens
+//   link              report a pairing link
+//   ended             report that a share has ended
 //   dismiss NUMBER    close the dialog of that question, counted from 1
 //   leave NUMBER      stop waiting for it
 //   notify TEXT       report an error
@@ -11,7 +14,7 @@
 //
 // It tells on standard output how each question was answered, never a PIN itself. It ends when the window
 // does.
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtk/gtk.h>
 
 #include <iostream>
@@ -20,6 +23,8 @@
 
 #include "desktop/desktop.hpp"
 #include "foundation/encoding.hpp"
+#include "remote/remote.hpp"
+#include "signing/permissions.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -116,6 +121,23 @@ void fill_history(SignerStore& store, int count) {
   }
 }
 
+std::vector<std::string> all_origins() {
+  std::vector<std::string> origins;
+  for (const ShareableSite& site : shareable_sites()) origins.push_back(site.origin_pattern);
+  return origins;
+}
+
+SharedMachineRow sample_share(std::uint32_t number) {
+  return {.key = std::to_string(number),
+          .peer_name = fmt::format("ke-toan-{:02} · Linux", number + 1),
+          .requester_ip = fmt::format("192.168.1.{}", number + 20),
+          .origins = number == 0 ? all_origins() : std::vector{all_origins().front()},
+          .reconnection_attempt = number == 1 ? std::optional(3U) : std::nullopt,
+          .expires_at = std::time(nullptr) + 3000,
+          .max_signatures = 20,
+          .remaining_signatures = 17};
+}
+
 ConfirmationRequest sample_request(ConfirmationKind kind, std::size_t choices) {
   ConfirmationRequest request{.id = new_uuid(), .title = "Tổng cục Thuế yêu cầu ký số", .kind = kind};
   for (std::size_t i = 0; i < choices; ++i)
@@ -123,14 +145,17 @@ ConfirmationRequest sample_request(ConfirmationKind kind, std::size_t choices) {
   request.website = "https://thuedientu.gdt.gov.vn";
   request.token_label = sample_token(0).display_name;
   request.content =
-      "Tờ khai thuế giá trị gia tăng (01/GTGT)\nKỳ tính thuế: quý III năm 2026\n\n"
-      "Trang web này sẽ được ghép nối và được phép dùng token đã chọn.";
+      "Tờ khai thuế giá trị gia tăng (01/GTGT)\nKỳ tính thuế: quý III năm 2026\nSố tiền: 100.000 ₫";
   request.pin_required = choices == 0;
+  if (request.pin_required && kind <= ConfirmationKind::pdf_signing)
+    request.grant_notes = approval_scope_notes({.pair_website = true, .allow_token = true});
   switch (kind) {
     case ConfirmationKind::pdf_signing:
       request.content = "Hợp đồng thuê văn phòng số 12.pdf (148 KB)";
       break;
     case ConfirmationKind::remote_pairing:
+      request.website = fmt::to_string(fmt::join(all_origins(), ", "));
+      request.token_label.reset();
       request.pin_required = false;
       break;
     case ConfirmationKind::pkcs11_signing:
@@ -181,8 +206,9 @@ class Questions {
   Runtime runtime_;
 };
 
-void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<SigningService> service,
+void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<RemoteSharingState> sharing,
                    std::shared_ptr<SampleTokens> tokens) {
+  const auto& service = sharing->service;
   Questions questions(commands);
   for (std::string line; std::getline(std::cin, line);) {
     std::istringstream words(line);
@@ -206,8 +232,18 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Sig
     if (order == "ask-long") {
       auto request = sample_request(ConfirmationKind::standard, 0);
       for (int i = 0; i < 1000; ++i) request.content->insert(0, "\n");
+      request.website = *request.website + "." + std::string(120, 'a') + ".evil.example";
       questions.ask(std::move(request));
     }
+    if (order == "shares")
+      for (std::uint32_t i = 0; i < number; ++i)
+        sharing->board.show(sample_share(i), std::make_shared<CancellationSignal>());
+    if (order == "link")
+      sharing->board.push_remote_share_event(
+          share_event::LinkReady{"http://127.0.0.1:20002/pair?request=" + std::string(1500, 'Q')});
+    if (order == "ended")
+      sharing->board.push_remote_share_event(
+          share_event::Ended{"Phiên ghép nối trước đã được dừng để tạo phiên mới"});
     if (order == "dismiss") questions.dismiss(number);
     if (order == "leave") questions.leave(number);
     if (order == "choose-file") {
@@ -236,9 +272,11 @@ int main(int argc, char** argv) {
   service->store = SignerStore::open(":memory:").value();
   service->backend = tokens;
   service->ui = std::make_shared<UiHandle>(commands);
-  std::thread(follow_orders, commands, service, tokens).detach();
+  const auto sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
+  std::thread(follow_orders, commands, sharing, tokens).detach();
   const auto ended = run_native_ui({.commands = commands,
                                     .service = service,
+                                    .remote_sharing = sharing,
                                     .icon = load_application_icon().value(),
                                     .viri_driver_enabled = false});
   if (!ended) std::cerr << ended.error().message << std::endl;

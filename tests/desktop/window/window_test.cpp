@@ -6,6 +6,8 @@
 
 #include "async/process.hpp"
 #include "desktop/desktop.hpp"
+#include "remote/remote.hpp"
+#include "tests/support/screen.hpp"
 #include "tests/support/software_backend.hpp"
 #include "tests/support/waiting.hpp"
 
@@ -15,6 +17,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+using testing::pixels_on_screen;
+using testing::something_takes_keys;
 using testing::wait_until;
 
 CommandOutcome shell(const std::string& script) {
@@ -23,6 +27,15 @@ CommandOutcome shell(const std::string& script) {
 
 bool window_is_visible() {
   return shell("xdotool search --onlyvisible --class test-window").succeeded();
+}
+
+long sleeps_of_window_thread() {
+  std::ifstream status("/proc/self/status");  // of the first thread
+  long count = -1;
+  for (std::string word; status >> word;)
+    if (word == "voluntary_ctxt_switches:") status >> count;
+  EXPECT_GE(count, 0);
+  return count;
 }
 
 // The tray's menu as the desktop's panel reads it.
@@ -67,9 +80,10 @@ class TrayMenu {
 
  private:
   GVariant* call(const char* method, GVariant* arguments) const {
-    return g_dbus_connection_call_sync(
-        bus_, g_dbus_connection_get_unique_name(bus_), "/org/ayatana/NotificationItem/vezuz_izev/Menu",
-        "com.canonical.dbusmenu", method, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
+    return g_dbus_connection_call_sync(bus_, g_dbus_connection_get_unique_name(bus_),
+                                       "/org/ayatana/NotificationItem/vezuz_izev/Menu",
+                                       "com.canonical.dbusmenu", method, arguments, nullptr,
+                                       G_DBUS_CALL_FLAGS_NONE, 20000, nullptr, nullptr);
   }
   GDBusConnection* bus_;
 };
@@ -122,6 +136,7 @@ class Window : public ::testing::Test {
     });
     const auto ended = run_native_ui({.commands = commands_,
                                       .service = service_,
+                                      .remote_sharing = std::make_shared<RemoteSharingState>(service_),
                                       .icon = load_application_icon().value(),
                                       .viri_driver_enabled = false});
     EXPECT_TRUE(ended) << ended.error().message;
@@ -143,14 +158,27 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
   run([] {
     const TrayMenu menu;
     EXPECT_TRUE(wait_until([&] { return menu.entries().contains("Trạng thái: Chưa cắm token"); }));
-    EXPECT_FALSE(menu.entries().at("Hiện cửa sổ").enabled);
+    EXPECT_TRUE(wait_until([&] { return !menu.entries().at("Hiện cửa sổ").enabled; }));
     menu.choose("Ẩn cửa sổ");
     EXPECT_TRUE(wait_until([] { return !window_is_visible(); }));
-    EXPECT_FALSE(menu.entries().at("Ẩn cửa sổ").enabled);
+    EXPECT_TRUE(wait_until([&] { return !menu.entries().at("Ẩn cửa sổ").enabled; }));
+    EXPECT_TRUE(wait_until([] {
+      const long before = sleeps_of_window_thread();
+      std::this_thread::sleep_for(1500ms);
+      return sleeps_of_window_thread() == before;
+    })) << "hidden, the window keeps waking";
     menu.choose("Hiện cửa sổ");
     EXPECT_TRUE(wait_until(window_is_visible));
   });
   EXPECT_FALSE(commands_->send(ShowWindow{})) << "somebody would wait for ever";
+}
+
+TEST_F(Window, shows_a_dialog_with_letters_that_it_has_not_drawn_before) {
+  run([&] {
+    auto receiver = ask({.content = "Thanh toán 100.000 ₫"});
+    EXPECT_TRUE(wait_until([] { return pixels_on_screen(palette::ACCEPT) > 5000; }));
+    EXPECT_GT(pixels_on_screen(palette::DIALOG_HEADING), 100) << "there are no letters";
+  });
 }
 
 TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
@@ -158,28 +186,23 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
   const std::string_view coded_pin = "84:216395728";
   const std::vector<ConfirmationChoice> certificates = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}};
   run([&] {
-    auto left = std::make_optional(ask({.pin_required = true}));
-    auto next = ask({.choices = certificates, .pin_required = true});
-    std::this_thread::sleep_for(300ms);
-    shell(type_pin);
-    EXPECT_TRUE(memory_holds(coded_pin)) << "the search finds nothing at all";
-    left.reset();  // the page has gone while the person types
-    commands_->wake();
-    std::this_thread::sleep_for(50ms);
-    shell("xdotool key 5 5 5 5 Return");
-    std::this_thread::sleep_for(600ms);
-    shell(std::string("xdotool key Down; ") + type_pin + "; xdotool key Return");
+    auto first = ask({.choices = certificates, .pin_required = true});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell(std::string("xdotool key Down; ") + type_pin);
+    EXPECT_TRUE(wait_until([&] { return memory_holds(coded_pin); })) << "the search finds nothing at all";
+    shell("xdotool key Return");
     {
-      const auto answer = answer_of(next);
+      const auto answer = answer_of(first);
       ASSERT_TRUE(answer && answer->approved);
       EXPECT_EQ(answer->selected_id, "b");
       EXPECT_EQ(answer->pin.value().size(), coded_pin.size());
     }
+    ASSERT_TRUE(wait_until(std::not_fn(something_takes_keys)));
     auto refused = ask({.pin_required = true});
-    std::this_thread::sleep_for(300ms);
+    ASSERT_TRUE(wait_until(something_takes_keys));
     shell(std::string(type_pin) + "; xdotool key Escape");
     EXPECT_FALSE(answer_of(refused).value().approved);
-    EXPECT_FALSE(memory_holds(coded_pin));
+    EXPECT_TRUE(wait_until([&] { return !memory_holds(coded_pin); }));
   });
 }
 

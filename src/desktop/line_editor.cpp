@@ -1,23 +1,35 @@
-#include "desktop/pin_editor.hpp"
+#include "desktop/line_editor.hpp"
 
 #include <algorithm>
 
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {
+namespace {
 
-void PinEditor::type(std::string_view text) {
+constexpr std::size_t LONGEST_CHARACTER = 4;  // bytes
+
+}  // namespace
+
+LineEditor::LineEditor(std::size_t longest, std::string_view text)
+    : longest_(longest), text_(longest * LONGEST_CHARACTER) {
+  type(text);
+  anchor_ = 0;  // the first key replaces what was proposed
+}
+
+void LineEditor::type(std::string_view text) {
   erase(selection_start(), selection_end());
-  while (!text.empty() && length() < LONGEST_PIN) {
+  while (!text.empty() && length() < longest_) {
     const std::string_view character = shorten(text, 1);
     text.remove_prefix(character.size());
     if (static_cast<unsigned char>(character[0]) < ' ') continue;  // a copied PIN often brings its line end
-    if (!pin_.insert(byte_position(cursor_), character)) break;
+    if (!text_.insert(byte_position(cursor_), character)) break;
     anchor_ = ++cursor_;
   }
 }
 
-void PinEditor::press(EditKey key, bool select, bool whole_side) {
+void LineEditor::edit(Edit edit) {
+  const auto [key, select, whole_side] = edit;
   const std::size_t before = whole_side || cursor_ == 0 ? 0 : cursor_ - 1;
   const std::size_t after = whole_side ? length() : std::min(cursor_ + 1, length());
   const bool selected = cursor_ != anchor_;
@@ -46,17 +58,29 @@ void PinEditor::press(EditKey key, bool select, bool whole_side) {
   if (!select) anchor_ = cursor_;
 }
 
-void PinEditor::place_cursor(std::size_t position) {
+bool LineEditor::apply(const Keystroke& keystroke) {
+  if (const auto* typed = std::get_if<SecretText>(&keystroke))
+    type(typed->view());
+  else if (const auto* change = std::get_if<Edit>(&keystroke))
+    edit(*change);
+  else if (is_key(keystroke, Key::space))
+    type(" ");
+  else
+    return false;
+  return true;
+}
+
+void LineEditor::place_cursor(std::size_t position) {
   cursor_ = anchor_ = std::min(position, length());
 }
 
-std::size_t PinEditor::byte_position(std::size_t character) const {
-  return shorten(pin_.view(), character).size();
+std::size_t LineEditor::byte_position(std::size_t character) const {
+  return shorten(text_.view(), character).size();
 }
 
-void PinEditor::erase(std::size_t from, std::size_t to) {
+void LineEditor::erase(std::size_t from, std::size_t to) {
   const std::size_t start = byte_position(from);
-  pin_.erase(start, byte_position(to) - start);
+  text_.erase(start, byte_position(to) - start);
   cursor_ = anchor_ = from;
 }
 

@@ -1,0 +1,99 @@
+#include "desktop/details_card.hpp"
+
+#include <fmt/format.h>
+
+#include <ranges>
+
+#include "desktop/display_text.hpp"
+#include "foundation/text.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr std::size_t LONGEST_SHOWN_PATH = 120;
+constexpr float HIGHEST_ORIGIN_LIST = 170;
+
+constexpr TextStyle LABEL{.face = Face::bold, .colour = palette::STRONG};
+constexpr TextStyle ORIGIN{.size = 15.5F, .colour = palette::STRONG};
+constexpr TextStyle CODE{.size = 13.5F, .face = Face::monospace};
+constexpr TextStyle GRANT{.colour = palette::DIALOG_SUBTITLE};
+
+enum Control { content_area, details_fold };
+
+// A host belongs to whoever owns its end, and its beginning may be made to look like another's. So it is
+// never wrapped, and a long one loses its beginning.
+std::string fitted_origin(std::string_view origin, float width) {
+  if (text_size(origin, ORIGIN).x <= width) return std::string(origin);
+  const std::size_t scheme_size = origin.starts_with("https://") ? 8 : origin.starts_with("http://") ? 7 : 0;
+  const std::string_view host = origin.substr(scheme_size);
+  const auto without = [&](std::size_t characters) {
+    return fmt::format("{}…{}", origin.substr(0, scheme_size), host.substr(shorten(host, characters).size()));
+  };
+  const auto cuts = std::views::iota(std::size_t{0}, character_count(host) + 1);
+  const auto enough = std::ranges::partition_point(
+      cuts, [&](std::size_t characters) { return text_size(without(characters), ORIGIN).x > width; });
+  return without(static_cast<std::size_t>(enough - cuts.begin()));
+}
+
+void origin_line(std::string_view origin) {
+  const std::string shown = fitted_origin(origin, ImGui::GetContentRegionAvail().x - 1);
+  text(shown, ORIGIN);
+  if (shown != origin) tooltip(origin);
+}
+
+// Beside each other, and each in one piece. A list without end is counted; the content names it whole.
+void origin_list(std::string_view list) {
+  const std::vector<std::string_view> origins = split_words(list);
+  const float top = ImGui::GetCursorPosY();
+  for (std::size_t i = 0; i < origins.size(); ++i) {
+    if (i > 0) next_in_row(8, text_size(origins[i], ORIGIN).x + 1);
+    if (ImGui::GetCursorPosY() - top > pt(HIGHEST_ORIGIN_LIST))
+      return text(fmt::format("… (+{})", origins.size() - i), GRANT);
+    origin_line(origins[i]);
+  }
+}
+
+void detail_row(const DetailRow& row) {
+  text(row.label, LABEL);
+  switch (row.kind) {
+    case DetailRow::Kind::words:
+      text(row.text);
+      break;
+    case DetailRow::Kind::origin:
+      origin_line(row.text);
+      break;
+    case DetailRow::Kind::origins:
+      origin_list(row.text);
+      break;
+    case DetailRow::Kind::path:
+      text(shorten_text(row.text, LONGEST_SHOWN_PATH), CODE);
+      tooltip(row.text);
+      break;
+  }
+  space(4);
+}
+
+void content_box(const std::string& content, ScrollFit& fit) {
+  text("Nội dung", LABEL);
+  const Card box({.fill = palette::WINDOW, .margin = 8, .radius = 6});
+  const FittedScroll scroll(content_area, fit);
+  text(content);
+}
+
+}  // namespace
+
+void details_card(PendingDialog& dialog, bool fold_has_focus) {
+  const ConfirmationRequest& request = dialog.request;
+  const Card card({.fill = palette::DETAILS_CARD, .stroke = palette::DETAILS_CARD_STROKE});
+  const Spacing spacing(3);
+  for (const DetailRow& row : request_details(request)) detail_row(row);
+  if (request.content && !request.content->empty()) content_box(*request.content, dialog.content_fit);
+  space(4);
+  for (const std::string& note : request.grant_notes) text(note, GRANT);
+  if (!request.technical_details) return;
+  if (fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open, fold_has_focus))
+    dialog.details_open = !dialog.details_open;
+  if (dialog.details_open) text(*request.technical_details, CODE);
+}
+
+}  // namespace vezuz_izev

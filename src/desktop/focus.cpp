@@ -1,0 +1,139 @@
+#include "desktop/focus.hpp"
+
+#include <imgui_internal.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "desktop/drawing.hpp"
+
+namespace vezuz_izev {
+namespace {
+
+constexpr double BLINKING_SECONDS = 4;
+
+struct LayerState {
+  ImGuiWindow* window = nullptr;  // while it is drawn in this frame
+  std::vector<ImGuiID> controls;
+  ImGuiID focused = 0;
+};
+
+std::map<Layer, LayerState> layers;
+Layer top = Layer::main_window;
+bool counting = true;
+bool focus_moved = false;  // and is still to be scrolled into sight
+std::optional<Keystroke> waiting;
+double cursor_woken = 0;
+
+LayerState* layer_being_drawn() {
+  const ImGuiWindow* window = ImGui::GetCurrentWindowRead()->RootWindow;
+  for (auto& [layer, state] : layers)
+    if (state.window == window) return &state;
+  return nullptr;
+}
+
+// An approval keeps its own focus, and the main window and its menu show none before a key asks for it.
+bool always_has_focus(Layer layer) {
+  return layer == Layer::pairing_form || layer == Layer::update || layer == Layer::warning;
+}
+
+void move_focus(int steps) {
+  auto& [window, controls, focused] = layers[top];
+  const auto count = std::ssize(controls);
+  if (count == 0) return;
+  auto at = std::ranges::find(controls, focused) - controls.begin();
+  if (at == count && steps > 0) at = -1;
+  focused = controls[static_cast<std::size_t>((at + steps + count) % count)];
+  focus_moved = true;
+}
+
+}  // namespace
+
+void begin_layers(bool keys_count) {
+  if (std::exchange(counting, keys_count) != keys_count) wake_text_cursor();
+  for (auto& [layer, state] : layers) {
+    state.window = nullptr;
+    state.controls.clear();
+  }
+}
+
+void end_layers() {
+  waiting.reset();
+  if (std::exchange(focus_moved, false)) redo_frame();
+  for (auto& [layer, state] : layers) {
+    if (!std::ranges::count(state.controls, state.focused))
+      state.focused = always_has_focus(layer) && !state.controls.empty() ? state.controls.front() : 0;
+    if (!state.window) continue;
+    ImGui::BringWindowToDisplayFront(state.window);
+    if (layer != Layer::choice_list) top = layer;
+  }
+  // One Enter too many after a dialog finds nothing to press.
+  if (top != Layer::main_window && top != Layer::menu) layers[Layer::main_window].focused = 0;
+}
+
+void enter_layer(Layer layer) {
+  layers[layer].window = ImGui::GetCurrentWindowRead();
+  if (ImGui::IsWindowAppearing()) layers[layer].focused = 0;
+}
+
+Layer top_layer() {
+  return top;
+}
+
+bool keys_count() {
+  return counting;
+}
+
+void send_to_top_layer(Keystroke keystroke) {
+  if (is_key(keystroke, Key::next_control) || is_key(keystroke, Key::down))
+    move_focus(1);
+  else if (is_key(keystroke, Key::previous_control) || is_key(keystroke, Key::up))
+    move_focus(-1);
+  else
+    waiting = std::move(keystroke);
+}
+
+bool take_key(Key key) {
+  if (!waiting || !is_key(*waiting, key) || layer_being_drawn() != &layers[top]) return false;
+  waiting.reset();
+  redo_frame();
+  return true;
+}
+
+bool offer_focus(ImGuiID control) {
+  LayerState* layer = layer_being_drawn();
+  if (!layer) return false;
+  layer->controls.push_back(control);
+  if (layer != &layers[top] || layer->focused != control || !counting) return false;
+  if (focus_moved) {
+    ImRect surroundings(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+    surroundings.Expand({0, pt(36)});
+    ImGui::ScrollToRect(ImGui::GetCurrentWindow(), surroundings,
+                        ImGuiScrollFlags_KeepVisibleEdgeY | ImGuiScrollFlags_NoScrollParent);
+  }
+  return true;
+}
+
+void set_focus(ImGuiID control) {
+  if (LayerState* layer = layer_being_drawn()) layer->focused = control;
+}
+
+const std::optional<Keystroke>& waiting_keystroke() {
+  return waiting;
+}
+
+void wake_text_cursor() {
+  cursor_woken = ImGui::GetTime();
+}
+
+bool text_cursor_is_lit() {
+  const double awake = ImGui::GetTime() - cursor_woken;
+  if (awake >= BLINKING_SECONDS) return true;
+  redraw_within(std::chrono::milliseconds(501 - static_cast<int>(awake * 1000) % 500));
+  return std::fmod(awake, 1.0) < 0.5;
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <imgui.h>
+
+#include <optional>
+
+#include "desktop/keystroke.hpp"
+
+// Which part of the window lies on top, and which of its controls has the keyboard. ImGui sees no key.
+namespace vezuz_izev {
+
+// From the bottom up.
+enum class Layer { main_window, pairing_form, menu, update, approval, choice_list, warning };
+
+// Around everything that a frame draws. While keys don't count, nothing looks as if it took them.
+void begin_layers(bool keys_count);
+void end_layers();
+
+// Says what the window is that was begun last.
+void enter_layer(Layer layer);
+
+// Of the last frame. The list of choices is a part of its approval.
+Layer top_layer();
+bool keys_count();
+
+// Tab and the arrows walk through the top layer's controls in the order they are drawn. Every other keystroke
+// waits for the next frame.
+void send_to_top_layer(Keystroke keystroke);
+bool take_key(Key key);  // when it waits, and what is being drawn lies on top
+
+// Makes the last thing drawn a stop on that walk, and tells whether it has the keyboard.
+bool offer_focus(ImGuiID control);
+void set_focus(ImGuiID control);
+const std::optional<Keystroke>& waiting_keystroke();  // for the control that has the keyboard
+
+// Each blink costs a whole picture, so the cursor comes to rest when nobody types.
+void wake_text_cursor();
+bool text_cursor_is_lit();
+
+}  // namespace vezuz_izev

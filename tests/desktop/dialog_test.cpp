@@ -1,0 +1,146 @@
+#include "tests/desktop/frames.hpp"
+
+// What a page can and cannot do to the person through the approval dialog.
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+using Dialogs = Frames;
+
+const ImVec2 SMALLEST_WINDOW{980, 520}, USUAL_WINDOW{1520, 760};
+const std::string MANY_LINES(300, '\n');
+
+TEST_F(Dialogs, keep_who_asks_and_what_is_granted_in_sight_whatever_the_page_sends) {
+  setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
+  const ConfirmationRequest request{
+      .website = "https://thuedientu.gdt.gov.vn." + std::string(200, 'w') + ".evil.example:8443",
+      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .technical_details = std::string(64, 'A'),
+      .content = "Đầu" + MANY_LINES + "Cuối",
+      .grant_notes =
+          {"Phê duyệt này sẽ ghép nối website với ứng dụng ký số.",
+           "Phê duyệt này cho phép website dùng token trong tương lai; mỗi chữ ký vẫn phải nhập PIN."},
+      .pin_required = true,
+      .kind = ConfirmationKind::pdf_signing};
+  for (const ImVec2 size : {SMALLEST_WINDOW, ImVec2(1280, 680), USUAL_WINDOW, ImVec2(1280, 1000)}) {
+    SCOPED_TRACE(size.y);
+    ImGui::GetIO().DisplaySize = size;
+    auto receiver = ask(request);
+    rest();
+    for (const char* text : {"Đầu", "Cuối"}) {
+      EXPECT_TRUE(shows(text)) << "each dialog starts at the top, and the keys scroll it";
+      EXPECT_TRUE(shows("w.evil.example:8443 USB Token " + *request.token_label));
+      EXPECT_FALSE(shows("gov.vn"));
+      EXPECT_TRUE(shows(request.grant_notes[0] + request.grant_notes[1]));
+      EXPECT_TRUE(shows("TỪ CHỐI ĐỒNG Ý KÝ"));
+      for (int page = 0; page < 500 && !shows("Cuối"); page += 50) press(Key::page_down, 50);
+    }
+    click(palette::REFUSE);
+    EXPECT_EQ(outcome(receiver), "refused with timestamp");
+  }
+  unsetenv("VEZUZ_IZEV_TSA_URL");
+}
+
+TEST_F(Dialogs, show_each_site_of_a_share_in_one_piece) {
+  std::string origins = "https://a.vn";
+  for (const ShareableSite& site : shareable_sites()) origins += ", " + site.origin_pattern;
+  auto receiver =
+      ask({.website = origins, .content = "Máy: Kế toán", .kind = ConfirmationKind::remote_pairing});
+  EXPECT_TRUE(shows(origins));
+  EXPECT_TRUE(shows("Máy: Kế toán"));
+}
+
+TEST_F(Dialogs, show_the_whole_name_of_the_certificate_that_the_arrows_choose) {
+  const auto name = [](const std::string& branch) {
+    return "VIRI-CA · Công ty TNHH Thử Nghiệm Xuất Nhập Khẩu, chi nhánh " + branch +
+           ", phòng kế toán tổng hợp · MST 0312345678 · hết hạn 2030-01-01";
+  };
+  auto receiver = ask({.choices = {{"a", name("Huế")}, {"b", name("Cần Thơ")}}});
+  rest();
+  EXPECT_TRUE(shows(name("Huế")));
+  press(Key::down);
+  EXPECT_TRUE(shows(name("Cần Thơ")));
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved b");
+}
+
+TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
+  auto receiver = ask({.website = "https://a.vn", .content = "Một\nHai", .pin_required = true});
+  rest();
+  EXPECT_TRUE(find(palette::SCROLL_HANDLE).empty());
+  const float buttons = find(palette::REFUSE).corner.y;
+  type("1");
+  EXPECT_TRUE(shows("Mã PIN cần có từ 4 đến 16 ký tự."));
+  EXPECT_EQ(find(palette::REFUSE).corner.y, buttons);
+
+  app.token_monitor->status = {TokenMonitorStatus::Phase::ready};  // no spinner
+  ImGui::GetIO().DeltaTime = 10;
+  draw();
+  std::ignore = next_frame_time(app);
+  draw();
+  EXPECT_EQ(next_frame_time(app), now + 1s) << "the cursor still blinks";
+}
+
+TEST_F(Dialogs, take_no_key_but_escape_until_the_keyboard_has_been_quiet) {
+  auto receiver = ask({.pin_required = true});
+  for (const char* word : {"chat", "goes", "on", "and", "on"}) {
+    rest(499ms);
+    type(word);
+  }
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "open");
+  EXPECT_TRUE(find(palette::FOCUS).empty()) << "it looks as if it took keys";
+
+  now += 5s;  // the window's thread was held up, and keys have piled up meanwhile
+  type("late");
+  rest();
+  type("12");
+  app.input_guard.window_got_focus();
+  type("more");
+  press(Key::enter);
+  rest();
+  type("34");
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved 1234");
+
+  auto refused = ask({.pin_required = true});
+  press(Key::escape);
+  EXPECT_EQ(outcome(refused), "refused");
+}
+
+TEST_F(Dialogs, do_not_take_keys_that_were_meant_for_the_one_before) {
+  for (const bool page_goes : {true, false}) {
+    auto first = std::make_optional(ask({.id = "first", .pin_required = true}));
+    auto second = ask({.pin_required = true});
+    rest();
+    type("12");
+    if (page_goes)
+      first.reset();
+    else
+      app.ui_commands->send(DismissConfirmation{"first"});
+    draw();
+    type("3456");
+    press(Key::enter);
+    EXPECT_EQ(outcome(second), "open");
+    rest();
+    type("9876");
+    press(Key::enter);
+    EXPECT_EQ(outcome(second), "approved 9876");
+  }
+}
+
+TEST_F(Dialogs, without_a_pin_are_not_approved_by_a_second_enter_or_click) {
+  auto first = ask({});
+  auto second = ask({});
+  rest();
+  press(Key::enter, 2);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(first), "approved");
+  EXPECT_EQ(outcome(second), "open");
+  rest();
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(second), "approved");
+}
+
+}  // namespace
+}  // namespace vezuz_izev

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstddef>
+
+#include "desktop/palette.hpp"
+
+// What a person sees on the X screen that DISPLAY names.
+namespace vezuz_izev::testing {
+
+std::size_t pixels_on_screen(const Shade& shade);  // in its dark or its light look
+
+// A dialog takes keys only after the keyboard has been quiet for a while, and then shows a ring around the
+// control that has them.
+bool something_takes_keys();
+
+}  // namespace vezuz_izev::testing
