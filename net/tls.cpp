@@ -20,15 +20,6 @@ struct PemBlock {
   SecretBytes content;  // one of them is the key
 };
 
-struct OpensslDeleter {
-  void operator()(BIO* bio) const { BIO_free(bio); }
-  void operator()(X509* certificate) const { X509_free(certificate); }
-  void operator()(EVP_PKEY* key) const { EVP_PKEY_free(key); }
-};
-
-template <class T>
-using Openssl = std::unique_ptr<T, OpensslDeleter>;
-
 // None when a block is begun and not well-formed.
 std::optional<std::vector<PemBlock>> read_pem(std::string_view text) {
   const Openssl<BIO> source(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
@@ -66,11 +57,6 @@ int choose_protocol(SSL*, const unsigned char** chosen, unsigned char* chosen_si
   return result == OPENSSL_NPN_NEGOTIATED ? SSL_TLSEXT_ERR_OK : SSL_TLSEXT_ERR_ALERT_FATAL;
 }
 
-std::string last_reason() {
-  const char* const reason = ERR_reason_error_string(ERR_peek_last_error());
-  return reason ? reason : "unusable certificate or key";
-}
-
 std::unexpected<ServiceError> unreadable(const FileFailure& file) {
   return failure("tls_identity_unreadable",
                  fmt::format("failed to read from file `{}`: {}", file.path.string(), file.reason.message()));
@@ -82,6 +68,11 @@ std::unexpected<ServiceError> invalid_identity(std::string message) {
 }
 
 }  // namespace
+
+std::string last_tls_reason() {
+  const char* const reason = ERR_reason_error_string(ERR_peek_last_error());
+  return reason ? reason : "unusable certificate or key";
+}
 
 Result<TlsIdentity> TlsIdentity::from_pem(std::string_view certificates, std::string_view key) {
   auto chain = read_pem(certificates);
@@ -108,14 +99,14 @@ Result<TlsIdentity> TlsIdentity::from_pem(std::string_view certificates, std::st
     if (&block != &chain->front())
       SSL_CTX_add0_chain_cert(native, certificate.release());
     else if (SSL_CTX_use_certificate(native, certificate.get()) != 1)
-      return invalid_identity(last_reason());
+      return invalid_identity(last_tls_reason());
   }
 
   const unsigned char* at = keys->front().content.data();
   const Openssl<EVP_PKEY> private_key(
       d2i_AutoPrivateKey(nullptr, &at, static_cast<long>(keys->front().content.size())));
   if (!private_key) return invalid_identity("unknown or invalid key format");
-  if (SSL_CTX_use_PrivateKey(native, private_key.get()) != 1) return invalid_identity(last_reason());
+  if (SSL_CTX_use_PrivateKey(native, private_key.get()) != 1) return invalid_identity(last_tls_reason());
   // A key of another kind is taken for a second identity, and every handshake would fail.
   if (SSL_CTX_check_private_key(native) != 1) return invalid_identity("key values mismatch");
   return TlsIdentity(std::move(context));
@@ -136,7 +127,7 @@ Result<std::shared_ptr<asio::ssl::context>> pinning_context(const PinnedServer& 
   const unsigned char* at = server.certificate.data();
   const Openssl<X509> certificate(d2i_X509(nullptr, &at, static_cast<long>(server.certificate.size())));
   if (!certificate) {
-    const std::string reason = last_reason();
+    const std::string reason = last_tls_reason();
     ERR_clear_error();
     return failure("pin_refused", reason);
   }

@@ -121,7 +121,8 @@ using State = std::shared_ptr<WebSocket::State>;
 constexpr std::size_t PIECE = 64 << 10;
 
 // Takes memory as it fills, not as a frame announces its length: thousands could announce the longest.
-Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, Incoming& incoming) {
+Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
+  auto& socket = state.socket;
   std::string& data = incoming.message.data;
   std::size_t size = 0;
   do {
@@ -131,6 +132,7 @@ Task<error_code> read_one(websocket::stream<WebSocketBytes, false>& socket, Inco
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;
+    state.heard();  // a long message on a slow line is no silence
     const auto content = socket.got_text() ? MessageClaim::Content::text : MessageClaim::Content::binary;
     const bool has_room = co_await incoming.claim->add(std::string_view(data).substr(size, came), content);
     if (!has_room) co_return asio::error::no_buffer_space;
@@ -164,9 +166,8 @@ Task<> read_messages(State state) {
   bool wanted = true;
   while (wanted) {
     Incoming incoming{.claim = std::make_unique<MessageClaim>(state->peer)};
-    const error_code error = co_await read_one(state->socket, incoming);
+    const error_code error = co_await read_one(*state, incoming);
     if (error) co_return end_reading(*state, error);
-    state->heard();
     incoming.message.is_text = state->socket.got_text();
     wanted = co_await state->inbox.send(std::move(incoming));
   }
