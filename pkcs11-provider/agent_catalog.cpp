@@ -12,9 +12,6 @@ namespace {
 
 using namespace bridge_protocol;
 
-constexpr std::size_t LONGEST_MODULUS = 4096 / 8;
-constexpr std::uint64_t EXPONENT_LIMIT = 1ULL << 33;
-
 std::string remote_token_label(const std::optional<std::string>& holder) {
   return holder ? "REMOTE · " + *holder : "REMOTE";
 }
@@ -46,14 +43,6 @@ BackendResult<std::vector<BackendMechanism>> read_mechanisms(const CatalogToken&
   return mechanisms;
 }
 
-// Of a record that is valid, so that the exponent has eight bytes at most.
-bool has_usable_key(const BackendToken& token) {
-  std::uint64_t exponent = 0;
-  for (const std::uint8_t byte : token.public_exponent) exponent = exponent << 8 | byte;
-  return token.modulus.size() <= LONGEST_MODULUS && token.modulus.back() % 2 == 1 && exponent % 2 == 1 &&
-         exponent >= 3 && exponent < EXPONENT_LIMIT;
-}
-
 BackendResult<BackendToken> token_record(const CatalogToken& token) {
   if (!has_valid_metadata(token) || token.quota_remaining.value_or(0) < 0)
     return device_failure("PKCS#11 agent returned invalid token metadata");
@@ -63,7 +52,7 @@ BackendResult<BackendToken> token_record(const CatalogToken& token) {
 
   const auto certificate = read_certificate(token);
   if (!certificate) return pass_on(certificate);
-  auto key = certificate->rsa_public_key();
+  const auto key = certificate->rsa_public_key();
   if (!key) return device_failure("PKCS#11 agent certificate is not RSA");
   auto mechanisms = read_mechanisms(token);
   if (!mechanisms) return pass_on(mechanisms);
@@ -80,9 +69,9 @@ BackendResult<BackendToken> token_record(const CatalogToken& token) {
                       .min_pin_len = token.min_pin_len,
                       .max_pin_len = token.max_pin_len,
                       .protected_authentication_path = is_remote};
-  take_from_certificate(record, *certificate, std::move(*key));
+  take_from_certificate(record, *certificate, *key);
   if (auto valid = validate_token_record(record); !valid) return pass_on(valid);
-  if (!has_usable_key(record))
+  if (!is_usable_key(*key))
     return device_failure("invalid PKCS#11 RSA public key: modulus or exponent out of range");
   return record;
 }

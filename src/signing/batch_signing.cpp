@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include "foundation/text.hpp"
 #include "signing/certificate_serial.hpp"
 #include "signing/signing.hpp"
 
@@ -136,22 +135,21 @@ Task<Result<BatchSignatureResult>> sign_on_shared_token(const SigningCall& call,
                            {"no_eligible_token", "token từ xa không còn đủ quota cho batch VIRI"});
   if (auto begun = begin_remote_signing(call, request); !begun) co_return pass_on(begun);
 
+  const ServiceError changed{"certificate_mismatch",
+                             "remote token changed certificate or algorithm during batch signing"};
   Signatures signatures;
   for (const Sha256& digest : digests) {
     RemoteDigestRequest remote{.origin = call.origin,
                                .request_id = fmt::format("{}:{}", request.id(), signatures.size()),
                                .description = call.description,
-                               .digest = digest};
+                               .digest = digest,
+                               .cancellation = call.cancellation};
     auto signature =
         co_await sign_via_remote_token(*call.service->remote_tokens, token.token_id, std::move(remote));
-    if (!signature) co_return fail_request(request.guard, std::move(signature.error()));
-    signatures.push_back(std::move(*signature));
-    // The page named one certificate, and the other machine is not trusted to keep to it.
-    if (!have_one_signer(signatures) ||
-        !equal_ignoring_ascii_case(signatures.front().signer_fingerprint, token.certificate_fingerprint))
-      co_return fail_request(
-          request.guard,
-          {"certificate_mismatch", "remote token changed certificate or algorithm during batch signing"});
+    if (!signature && signature.error().code != changed.code)
+      co_return fail_request(request.guard, std::move(signature.error()));
+    if (signature) signatures.push_back(std::move(*signature));
+    if (!signature || !have_one_signer(signatures)) co_return fail_request(request.guard, changed);
     if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   }
   co_return record_batch(call, request, signatures, SecretText());

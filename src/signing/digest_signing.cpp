@@ -59,7 +59,8 @@ Task<Result<SignedDigest>> sign_digest(Caller caller, std::string digest_base64)
     RemoteDigestRequest remote{.origin = call.origin,
                                .request_id = stored->id(),
                                .description = call.description,
-                               .digest = *digest};
+                               .digest = *digest,
+                               .cancellation = call.cancellation};
     signature = co_await sign_via_remote_token(*call.service->remote_tokens, token_id, std::move(remote));
   } else {
     auto prompt = word_digest_prompt(call, *stored, call.description);

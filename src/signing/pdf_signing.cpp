@@ -84,6 +84,18 @@ std::string signed_pdf_file_name(std::string_view name) {
   return fmt::format("{}-signed.pdf", stem);
 }
 
+PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
+                                    std::string_view unsigned_name) {
+  return {.pdf = std::move(document.pdf),
+          .signing_request_id = std::move(request_id),
+          .file_name = signed_pdf_file_name(unsigned_name),
+          .company_name = std::move(document.company_name),
+          .page_number = document.page_number,
+          .field_name = std::move(document.field_name),
+          .certificate = std::move(document.certificate),
+          .algorithm = std::move(document.algorithm)};
+}
+
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
   const auto lock = PdfSigningLock::take(caller.service);
@@ -115,7 +127,8 @@ Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequ
                             .pdf = std::move(request.pdf),
                             .description = description,
                             .signature_id = request.signature_id,
-                            .visual_signature_mode = request.visual_signature_mode};
+                            .visual_signature_mode = request.visual_signature_mode,
+                            .cancellation = call.cancellation};
     document = co_await sign_pdf_via_remote_token(*call.service->remote_tokens, token_id, std::move(remote));
   } else {
     auto prompt = word_pdf_prompt(call, *stored, request, description);
@@ -139,14 +152,7 @@ Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequ
   }
   if (!document) co_return fail_request(stored->guard, std::move(document.error()));
 
-  PdfSigningResult result{.pdf = std::move(document->pdf),
-                          .signing_request_id = request_id,
-                          .file_name = signed_pdf_file_name(request.file_name),
-                          .company_name = std::move(document->company_name),
-                          .page_number = document->page_number,
-                          .field_name = std::move(document->field_name),
-                          .certificate = std::move(document->certificate),
-                          .algorithm = std::move(document->algorithm)};
+  PdfSigningResult result = pdf_signing_result(std::move(*document), request_id, request.file_name);
   auto recorded =
       record_success(call, *stored, result.certificate, write_pdf_signing_result(result), std::move(pin));
   if (!recorded) co_return pass_on(recorded);

@@ -1,5 +1,6 @@
 #include "signing/remote_tokens.hpp"
 
+#include "foundation/certificate.hpp"
 #include "signing/origins.hpp"
 
 namespace vezuz_izev {
@@ -16,10 +17,20 @@ bool has_quota(const TokenCertificateEntry& token, std::uint32_t signature_count
   return !token.quota_remaining || *token.quota_remaining >= signature_count;
 }
 
+bool comes_from(const TokenCertificateEntry& token, const Sha256& digest, const TokenSignature& signature) {
+  const auto certificate = Certificate::parse(token.certificate_der);
+  return signature.signer_fingerprint == token.certificate_fingerprint && certificate &&
+         certificate->verifies(DigestKind::sha256, digest, signature.signature);
+}
+
 }  // namespace
 
 ServiceError remote_disconnected_error() {
   return service_error("remote_disconnected", "phiên token từ xa đã ngắt kết nối");
+}
+
+ServiceError remote_reconnecting_error() {
+  return service_error("remote_reconnecting", "token từ xa đang kết nối lại; hãy thử lại sau");
 }
 
 void prune_expired_remote_tokens(RemoteTokenRegistry& registry) {
@@ -61,14 +72,13 @@ Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std:
   const RemoteTokenEntry& entry = found->second;
   if (!origin_is_listed(entry.origins, origin))
     return failure("remote_origin_denied", "origin không nằm trong grant của token từ xa");
-  if (entry.token.status == "reconnecting")
-    return failure("remote_reconnecting", "token từ xa đang kết nối lại; hãy thử lại sau");
+  if (entry.token.status == "reconnecting") return std::unexpected(remote_reconnecting_error());
   if (entry.token.status != "ready" || has_ended(entry.token, registry.clock()))
     return failure("remote_grant_expired", "phiên token từ xa đã hết hạn hoặc token không còn sẵn sàng");
   if (!has_quota(entry.token, 1))
     return failure("remote_quota_exhausted", "token từ xa không còn đủ lượt ký");
   if (!entry.session) return std::unexpected(remote_disconnected_error());
-  return RemoteGrant{entry.session, entry.holder_token_id};
+  return RemoteGrant{entry.session, entry.holder_token_id, entry.token};
 }
 
 Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
@@ -76,7 +86,11 @@ Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
   if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
-  co_return co_await grant->session->sign_digest(std::move(request));
+  const Sha256 digest = request.digest;
+  auto signature = co_await grant->session->sign_digest(std::move(request));
+  if (signature && !comes_from(grant->token, digest, *signature))
+    co_return failure("certificate_mismatch", std::string(REMOTE_CERTIFICATE_CHANGE));
+  co_return signature;
 }
 
 Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
@@ -84,7 +98,10 @@ Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry,
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
   if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
-  co_return co_await grant->session->sign_pdf(std::move(request));
+  auto document = co_await grant->session->sign_pdf(std::move(request));
+  if (document && document->certificate.sha256_fingerprint != grant->token.certificate_fingerprint)
+    co_return failure("certificate_mismatch", std::string(REMOTE_PDF_CERTIFICATE_CHANGE));
+  co_return document;
 }
 
 }  // namespace vezuz_izev

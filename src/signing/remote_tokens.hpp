@@ -16,6 +16,7 @@ struct RemoteDigestRequest {
   std::string holder_token_id;
   std::optional<std::string> description;
   Sha256 digest;
+  std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
 };
 
 struct RemotePdfRequest {
@@ -27,10 +28,12 @@ struct RemotePdfRequest {
   std::optional<std::string> description;
   std::string signature_id;
   VisualSignatureMode visual_signature_mode = VisualSignatureMode::automatic;
+  std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
 };
 
-// The way to the machine that holds the token; its own person approves there. A session that has ended, or
-// ends before it answers, gives `remote_disconnected`.
+// The way to the machine that holds the token. Nobody is asked there: the person here approves each request
+// with the share's temporary PIN. A session that has ended, or ends before it answers, gives
+// `remote_disconnected`.
 class HolderSession {
  public:
   virtual ~HolderSession() = default;
@@ -52,6 +55,13 @@ struct RemoteTokenRegistry {
 };
 
 ServiceError remote_disconnected_error();
+ServiceError remote_reconnecting_error();
+
+// Both machines check which certificate signed, and say the same when it is another.
+inline constexpr std::string_view REMOTE_CERTIFICATE_CHANGE =
+    "USB token changed certificate during remote signing";
+inline constexpr std::string_view REMOTE_PDF_CERTIFICATE_CHANGE =
+    "USB token changed certificate during remote PDF signing";
 
 void prune_expired_remote_tokens(RemoteTokenRegistry& registry);
 
@@ -64,13 +74,16 @@ std::vector<TokenCertificateEntry> remote_tokens_for_origin(RemoteTokenRegistry&
 struct RemoteGrant {
   std::shared_ptr<HolderSession> session;
   std::string holder_token_id;
+  TokenCertificateEntry token;
 };
 
 // Whether the token may sign for the origin now, and the way to it.
 Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,
                                              const std::string& token_id);
 
-// `request.holder_token_id` is filled in here. The registry must outlive the call.
+// `request.holder_token_id` is filled in here. The registry must outlive the call. A result that names
+// another certificate than the token's, or a digest's signature that does not verify with it, gives
+// `certificate_mismatch`.
 Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
                                                    RemoteDigestRequest request);
 Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,

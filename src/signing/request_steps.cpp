@@ -144,13 +144,13 @@ ServiceError certificate_changed_error(const SigningCall& call) {
 Result<> record_success(const SigningCall& call, StoredRequest& request, const CertificateIdentity& signer,
                         std::string result_json, SecretText pin) {
   const TokenCertificateEntry& token = request.token.entry;
-  if (!token.remote && signer.sha256_fingerprint != token.certificate_fingerprint)
+  if (signer.sha256_fingerprint != token.certificate_fingerprint)
     return fail_request(request.guard, certificate_changed_error(call));
 
   auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::succeeded,
                                                            std::move(result_json));
   if (!updated) return pass_on(updated);
-  if (!token.remote) cache_pin_after_signing(*call.service, token, request.token.epoch, std::move(pin));
+  if (!pin.empty()) cache_pin_after_signing(*call.service, token, request.token.epoch, std::move(pin));
   report_request_succeeded(request.guard);
   return {};
 }

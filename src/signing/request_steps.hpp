@@ -86,7 +86,8 @@ ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& 
 Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
                                        ConfirmationKind kind = ConfirmationKind::standard);
 
-// For a token of a paired machine, where the other person is asked: moves the row on to signing.
+// On either of two paired machines, where the share's temporary PIN is the approval: moves the row on to
+// signing.
 Result<> begin_remote_signing(const SigningCall& call, StoredRequest& request);
 
 // Fails the request when the website has gone.
@@ -95,7 +96,7 @@ Result<> check_connected(const SigningCall& call, StoredRequest& request);
 ServiceError certificate_changed_error(const SigningCall& call);
 
 // Checks that the chosen certificate signed, records the result and keeps the PIN for paired machines. `pin`
-// is empty for a shared token, whose holder checked the certificate.
+// is empty where none was typed for this request.
 Result<> record_success(const SigningCall& call, StoredRequest& request, const CertificateIdentity& signer,
                         std::string result_json, SecretText pin);
 

@@ -64,5 +64,7 @@ class PdfSigningLock {
 
 Result<> check_pdf_bytes(ByteView pdf);
 std::string signed_pdf_file_name(std::string_view name);
+PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
+                                    std::string_view unsigned_name);
 
 }  // namespace vezuz_izev

@@ -51,7 +51,12 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
   for (int attempt = 0; attempt < 2; ++attempt) {
     const std::uint64_t generation = current_generation(service.tokens.token_registry);
     auto tokens = co_await service.backend->list_tokens();
-    if (!tokens) co_return pass_on(tokens);
+    if (!tokens) {
+      // A machine that borrows a token often has no smart-card service at all.
+      auto shared = with_shared_tokens({}, service);
+      if (shared.empty()) co_return pass_on(tokens);
+      co_return shared;
+    }
     if (diff_token_inventory(service.tokens, generation, *tokens))
       co_return with_shared_tokens(std::move(*tokens), service);
   }

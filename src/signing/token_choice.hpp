@@ -11,7 +11,7 @@ std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& 
 // The same list, but the tokens are read when none is known.
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service);
 
-// The same list; the tokens are read in any case.
+// The same list; the tokens are read in any case. A driver's error does not hide shared tokens.
 Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);
 
 void sort_token_entries(std::vector<TokenCertificateEntry>& entries);

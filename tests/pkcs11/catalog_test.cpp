@@ -68,6 +68,37 @@ TEST_F(BridgeCatalog, passes_over_what_cannot_sign_and_fails_on_what_cannot_be_t
   }
 }
 
+TEST_F(BridgeCatalog, leaves_out_a_shared_token_for_which_the_module_would_refuse_all) {
+  share_token({std::string(NATIVE_APPLICATIONS_ORIGIN)});
+  const TokenCertificateEntry shared = bridge.service->remote_tokens->entries.at("remote:1").token;
+  EXPECT_EQ(verdict({bridge.token, shared}), "2 listed");
+
+  static constexpr auto put_certificate = [](TokenCertificateEntry& token, Bytes der) {
+    token.certificate_fingerprint = hex_upper(sha256(der));
+    token.certificate_der = std::move(der);
+  };
+  void (*const oddities[])(TokenCertificateEntry&) = {
+      [](auto& token) { token.display_name = "a\tb"; },
+      [](auto& token) { token.certificate_fingerprint.back() ^= 1; },
+      [](auto& token) { put_certificate(token, {0x30, 0}); },
+      [](auto& token) { put_certificate(token, joined({token.certificate_der, Bytes{0}})); },
+      [](auto& token) {  // an even exponent
+        Bytes der = token.certificate_der;
+        std::ranges::search(der, Bytes{2, 3, 1, 0, 1}).back() = 2;
+        put_certificate(token, der);
+      },
+  };
+  for (const auto& spoil : oddities) {
+    Entries tokens{bridge.token, shared};
+    spoil(tokens[1]);
+    EXPECT_EQ(verdict(tokens), "1 listed") << "case " << &spoil - oddities;
+  }
+
+  Entries crowd(300, shared);
+  crowd.front() = bridge.token;
+  EXPECT_EQ(verdict(crowd), "256 listed");
+}
+
 TEST_F(BridgeCatalog, is_bounded_in_number_and_size) {
   EXPECT_EQ(verdict(Entries(256, bridge.token)), "256 listed");
   EXPECT_EQ(verdict(Entries(257, bridge.token)), "PKCS#11 token catalog exceeds the supported limit");

@@ -22,7 +22,6 @@ class SharedToken : public ::testing::Test {
     entry_ = {.token = held, .holder_token_id = held.token_id, .origins = {ORIGIN}, .session = holder_};
     entry_.token.token_id = "remote:1";
     entry_.token.remote = true;
-    entry_.token.certificate_fingerprint = "the holder checks this";
     setup_.service->remote_tokens->entries["remote:1"] = entry_;
   }
 
@@ -51,6 +50,38 @@ TEST_F(SharedToken, signs_where_it_is_plugged_in) {
   EXPECT_THAT(setup_.user->dialogs(), IsEmpty());
   EXPECT_FALSE(setup_.service->store->website_is_paired(ORIGIN).value());
   EXPECT_THAT(setup_.service->tokens.pin_cache.entries, IsEmpty());
+}
+
+TEST_F(SharedToken, is_not_believed_about_who_signed) {
+  const auto digest_outcome = [&] {
+    const auto signature = runtime_.run(sign_digest(caller(), base64(Sha256{})));
+    return signature ? "signed" : signature.error().code;
+  };
+  setup_.backend->tamper = [](auto& signatures) { signatures.front().signature.back() ^= 1; };
+  EXPECT_EQ(digest_outcome(), "certificate_mismatch");
+  setup_.backend->tamper = [](auto& signatures) { signatures.front().signer_fingerprint.back() ^= 1; };
+  EXPECT_EQ(digest_outcome(), "certificate_mismatch");
+  setup_.backend->tamper = nullptr;
+  EXPECT_EQ(digest_outcome(), "signed");
+
+  setup_.backend->plug_in(make_identity({.common_name = "Công ty Khác"}));
+  const auto document = runtime_.run(sign_website_pdf(caller("c2"), copy_bytes(as_bytes("%PDF-")), "a.pdf"));
+  EXPECT_EQ(document.error().code, "certificate_mismatch");
+  EXPECT_EQ(rows().front().error_code, "certificate_mismatch");
+}
+
+TEST_F(SharedToken, signs_on_a_machine_without_a_smart_card_service) {
+  struct NoService : SoftwareBackend {
+    NoService() : SoftwareBackend("") {}
+    Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
+      co_return failure("pcsc_error", "no daemon");
+    }
+  };
+  setup_.service->backend = std::make_shared<NoService>();
+  EXPECT_TRUE(runtime_.run(sign_digest(caller(), base64(Sha256{}))));
+
+  setup_.service->remote_tokens->entries.clear();
+  EXPECT_EQ(runtime_.run(sign_digest(caller(), base64(Sha256{}))).error().code, "pcsc_error");
 }
 
 TEST_F(SharedToken, signs_no_sha1) {

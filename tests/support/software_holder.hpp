@@ -4,7 +4,7 @@
 
 namespace vezuz_izev::testing {
 
-// The other machine: its person always approves, its token is `backend`.
+// The way to another machine, with every request approved; its token is `backend`.
 class SoftwareHolder final : public HolderSession {
  public:
   explicit SoftwareHolder(std::shared_ptr<SoftwareBackend> backend) : backend_(std::move(backend)) {}

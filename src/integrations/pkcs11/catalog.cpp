@@ -41,6 +41,14 @@ bool can_be_listed(const TokenCertificateEntry& entry) {
          entry.certificate_der.size() <= MAX_CERTIFICATE_SIZE;
 }
 
+// The module refuses a whole catalog for one such certificate, and another machine may send anything.
+bool module_takes_certificate(const TokenCertificateEntry& entry) {
+  const auto certificate = Certificate::parse(entry.certificate_der);
+  const auto key = certificate ? certificate->rsa_public_key() : std::nullopt;
+  return key && is_usable_key(*key) &&
+         equal_ignoring_ascii_case(entry.certificate_fingerprint, certificate->sha256_fingerprint());
+}
+
 // By this machine's permissions or by the holder's grant; a wildcard does not count.
 Result<bool> is_granted_to_programs(SigningService& service, const std::string& token_id) {
   const auto missing = missing_permissions(*service.store, std::string(NATIVE_APPLICATIONS_ORIGIN), token_id);
@@ -64,6 +72,7 @@ Result<std::vector<TokenCertificateEntry>> build_token_catalog(SigningService& s
   std::size_t certificates_size = 0;
   for (TokenCertificateEntry& token : tokens) {
     if (token.status != "ready" || token.certificate_der.empty()) continue;
+    if (token.remote && !(can_be_listed(token) && module_takes_certificate(token))) continue;
     if (!can_be_listed(token))
       return failure("invalid_token_metadata",
                      "token catalog contains invalid or oversized PKCS#11 metadata");
@@ -71,11 +80,14 @@ Result<std::vector<TokenCertificateEntry>> build_token_catalog(SigningService& s
     if (!granted) return pass_on(granted);
     if (!*granted || token.quota_remaining.value_or(1) <= 0) continue;
 
-    certificates_size += token.certificate_der.size();
-    if (certificates_size > MAX_CERTIFICATES_SIZE)
+    const bool too_large = certificates_size + token.certificate_der.size() > MAX_CERTIFICATES_SIZE;
+    const bool too_many = catalog.size() == MAX_CATALOG_TOKENS;
+    if (token.remote && (too_large || too_many)) continue;
+    if (too_large)
       return failure("token_catalog_too_large", "PKCS#11 token catalog exceeds the supported size");
-    if (catalog.size() == MAX_CATALOG_TOKENS)
+    if (too_many)
       return failure("token_catalog_too_large", "PKCS#11 token catalog exceeds the supported limit");
+    certificates_size += token.certificate_der.size();
     catalog.push_back(std::move(token));
   }
   return catalog;

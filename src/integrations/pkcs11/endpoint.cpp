@@ -48,7 +48,7 @@ Task<HttpResponse> serve(std::shared_ptr<BridgeState> state, BridgeRoute route, 
   if (!nonce)
     co_return bridge_plain_error_response(401, "unauthorized", "PKCS#11 bridge authentication failed");
 
-  const BridgeCall call{*state->service, state->key, state->leases, parts.body, *request.client_gone};
+  const BridgeCall call{*state->service, state->key, state->leases, parts.body, request.client_gone};
   Reply reply = co_await route.handler(call);
   co_return sign_bridge_response(state->key, *nonce, std::move(reply));
 }

@@ -65,19 +65,21 @@ Task<Result<TokenCertificateEntry>> authorised_token(SigningService& service, co
 Task<Result<std::string>> approved_request(BridgeCall call, const BridgeLease& lease,
                                            BridgeSigningContext context) {
   if (!lease.trusted_pin_entry)
-    co_return co_await confirm_bridge_signing(call.service, std::move(context), call.caller_gone);
-  if (call.caller_gone.fired()) co_return std::unexpected(website_disconnected_error());
+    co_return co_await confirm_bridge_signing(call.service, std::move(context), *call.caller_gone);
+  if (call.caller_gone->fired()) co_return std::unexpected(website_disconnected_error());
   co_return record_trusted_bridge_signing(call.service, context);
 }
 
-Task<Result<TokenSignature>> ask_token(SigningService& service, const TokenCertificateEntry& token,
+Task<Result<TokenSignature>> ask_token(BridgeCall call, const TokenCertificateEntry& token,
                                        std::string request_id, Sha256 digest, std::optional<SecretText> pin) {
+  SigningService& service = call.service;
   if (!token.remote) return service.backend->sign_sha256_digest(token.token_id, digest, std::move(*pin));
   return sign_via_remote_token(*service.remote_tokens, token.token_id,
                                {.origin = std::string(NATIVE_APPLICATIONS_ORIGIN),
                                 .request_id = std::move(request_id),
                                 .description = "Ứng dụng native yêu cầu ký qua PKCS#11",
-                                .digest = digest});
+                                .digest = digest,
+                                .cancellation = call.caller_gone});
 }
 
 Result<TokenSignature> checked_signature(Result<TokenSignature> signature,
@@ -108,7 +110,7 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   if (!request_id) co_return pass_on(request_id);
 
   const SignatureUnderWay under_way(call.service, *request_id, *token);
-  auto answered = co_await ask_token(call.service, *token, *request_id, *digest, std::move(lease->pin));
+  auto answered = co_await ask_token(call, *token, *request_id, *digest, std::move(lease->pin));
   auto signature = checked_signature(std::move(answered), *token);
   // A row that cannot be closed now is closed by the reconciliation; the signature is made either way.
   std::ignore = finish_bridge_signing_request(call.service, *request_id, outcome_of(signature));

@@ -55,7 +55,7 @@ Task<Result<SecretText>> ask_for_pin(BridgeCall call, const BridgeLease& lease) 
           "RAM của Velka Sign.",
       .pin_required = true,
       .kind = ConfirmationKind::windows_app_pin};
-  auto reply = co_await await_local_confirmation(std::move(question), call.service, call.caller_gone);
+  auto reply = co_await await_local_confirmation(std::move(question), call.service, *call.caller_gone);
   if (!reply) co_return pass_on(reply);
   auto pin = take_confirmation_pin(std::move(*reply));
   if (!pin) co_return failure("user_rejected", "người dùng đã hủy nhập PIN trong Velka Sign");
@@ -121,7 +121,7 @@ Task<Reply> handle_bridge_login(BridgeCall call) {
   if (!established) co_return refusal(SENT_PIN_STATUSES, 400, established.error());
 
   // Nobody would ever log out of this lease.
-  if (call.caller_gone.fired()) co_return refusal(400, website_disconnected_error());
+  if (call.caller_gone->fired()) co_return refusal(400, website_disconnected_error());
   const auto lease_id = call.leases.open(std::move(lease));
   if (!lease_id) co_return refusal(429, lease_id.error());
   co_return answer(LoginResponse{*lease_id, static_cast<std::uint64_t>(call.leases.lifetime().count())});

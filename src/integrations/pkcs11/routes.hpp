@@ -12,7 +12,7 @@ struct BridgeCall {
   const AgentKey& key;
   LeaseStore& leases;
   std::string_view body;
-  CancellationSignal& caller_gone;
+  const std::shared_ptr<CancellationSignal>& caller_gone;
 };
 
 Task<Reply> handle_bridge_tokens(BridgeCall call);

@@ -39,7 +39,8 @@ Task<Reply> handle_bridge_prepare(BridgeCall call) {
   if (!request) co_return refusal(400, request.error());
 
   BridgeSigningContext context = signing_context(*request);
-  const auto request_id = co_await confirm_bridge_signing(call.service, std::move(context), call.caller_gone);
+  const auto request_id =
+      co_await confirm_bridge_signing(call.service, std::move(context), *call.caller_gone);
   if (!request_id) co_return refusal(PREPARE_STATUSES, 500, request_id.error());
   co_return answer(PrepareResponse{.approved = true, .signing_request_id = *request_id});
 }
