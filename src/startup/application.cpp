@@ -91,7 +91,8 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
 
   Runtime runtime;
   Endpoints endpoints;
-  if (auto started = start_endpoints(runtime, endpoints, {config, service}); !started) return started;
+  if (auto started = start_endpoints(runtime, endpoints, {config, service, remote_sharing}); !started)
+    return started;
 
   const auto window = run_native_ui({.commands = commands,
                                      .service = service,

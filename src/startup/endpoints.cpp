@@ -4,6 +4,7 @@
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
 #include "integrations/vnpt/vnpt.hpp"
+#include "remote/remote.hpp"
 #include "services/services.hpp"
 
 namespace vezuz_izev {
@@ -11,6 +12,15 @@ namespace {
 
 bool always(const AppConfig&) {
   return true;
+}
+
+Result<EndpointHandle> start_pairing_listener(const asio::any_io_executor& executor,
+                                              const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("remote pairing", std::array{PAIRING_PORT});
+  if (!sockets) return pass_on(sockets);
+  EndpointHandle handle(executor, std::move(*sockets), pairing_rules(inputs.remote_sharing));
+  handle.keep_while_serving(std::make_shared<PairingReady>(inputs.remote_sharing, executor));
+  return handle;
 }
 
 Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
@@ -97,6 +107,8 @@ const EndpointTable& endpoint_table() {
   static const EndpointTable table{
       .starts =
           {
+              {remote_pairing, always, start_pairing_listener, passed_over,
+               "could not start remote token pairing endpoint: "},
               {main_api, always, start_main_api, passed_over, ""},
               {vnpt, has_localhost_tls, start_vnpt, passed_over,
                "could not start VNPT compatibility endpoint: "},

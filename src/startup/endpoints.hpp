@@ -8,6 +8,8 @@
 // failure does.
 namespace vezuz_izev {
 
+struct RemoteSharingState;
+
 enum class EndpointName {
   remote_pairing,
   main_api,
@@ -28,6 +30,7 @@ enum class EndpointName {
 struct EndpointInputs {
   AppConfig config;
   std::shared_ptr<SigningService> service;
+  std::shared_ptr<RemoteSharingState> remote_sharing;
 };
 
 enum class TakenPort {

@@ -57,6 +57,7 @@ EndpointHandle::EndpointHandle(const asio::any_io_executor& executor, std::vecto
 }
 
 Task<> EndpointHandle::stop(Milliseconds patience) {
+  kept_ = nullptr;
   for (HttpServer& server : servers_) server.shut_down();
   for (HttpServer& server : servers_) co_await server.stop(patience);
 }

@@ -24,12 +24,16 @@ class EndpointHandle {
   EndpointHandle(const asio::any_io_executor& executor, std::vector<BoundSocket> sockets,
                  const ListenerRules& rules, const std::optional<TlsIdentity>& identity = std::nullopt);
 
+  // Let go when the endpoint is told to stop, before anything is waited for.
+  void keep_while_serving(std::shared_ptr<void> kept) { kept_ = std::move(kept); }
+
   // Tells every server first and then waits for one after the other, so that a group takes no longer than its
   // slowest member; a server that does not listen has `patience` before it is ended.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));
 
  private:
   std::vector<HttpServer> servers_;
+  std::shared_ptr<void> kept_;
 };
 
 }  // namespace vezuz_izev

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "remote/remote.hpp"
 #include "tests/support/home.hpp"
 
 namespace vezuz_izev {
@@ -96,6 +97,9 @@ TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
 class RealEndpoints : public testing::HomeTest {
  protected:
   AppConfig config{.state_path = home / "client.sqlite", .api_port = free_port(), .pkcs11_port = free_port()};
+  EndpointInputs inputs() const { return {.config = config, .remote_sharing = sharing}; }
+
+  std::shared_ptr<RemoteSharingState> sharing = std::make_shared<RemoteSharingState>(nullptr);
   Runtime runtime;
   Endpoints endpoints;
 };
@@ -103,17 +107,17 @@ class RealEndpoints : public testing::HomeTest {
 // Whoever holds that port would be sent every program's login.
 TEST_F(RealEndpoints, do_not_start_without_the_bridges_port_unless_the_bridge_is_unwanted) {
   const auto squatter = BoundSocket::open("127.0.0.1", config.pkcs11_port);
-  EXPECT_EQ(runtime.run(endpoints.start({.config = config})).error(),
+  EXPECT_EQ(runtime.run(endpoints.start(inputs())).error(),
             "could not exclusively own the PKCS#11 bridge port: Address already in use");
   EXPECT_FALSE(is_served(config.api_port));
 
   config.pkcs11_enabled = false;
-  EXPECT_TRUE(runtime.run(endpoints.start({.config = config})));
+  EXPECT_TRUE(runtime.run(endpoints.start(inputs())));
 }
 
 TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
   config.ecus_enabled = true;
-  EXPECT_EQ(runtime.run(endpoints.start({.config = config})).error(),
+  EXPECT_EQ(runtime.run(endpoints.start(inputs())).error(),
             "could not start ECUS WCF compatibility endpoint: "
             "ECUS WCF compatibility is available only on Windows");
   EXPECT_FALSE(is_served(config.api_port));

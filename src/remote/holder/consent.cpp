@@ -1,0 +1,124 @@
+#include "remote/holder/consent.hpp"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "foundation/text.hpp"
+#include "remote/holder/session.hpp"
+#include "remote/share_lifetime.hpp"
+
+namespace vezuz_izev::remote {
+namespace {
+
+constexpr std::string_view CONSENT_NOTE =
+    "\nSau khi đồng ý, ứng dụng sẽ yêu cầu PIN của các token chưa được chuẩn bị. PIN chỉ được kiểm tra với "
+    "USB Token và giữ trong RAM; requester không nhận được PIN và các yêu cầu ký từ xa sẽ không mở lại hộp "
+    "thoại PIN.";
+
+std::unexpected<ServiceError> not_shared(std::string message) {
+  return failure("share_refused", std::move(message));
+}
+
+// Whoever wrote the link must not write lines of the dialog.
+std::string on_one_line(std::string_view text) {
+  std::string line;
+  std::size_t at = 0;
+  while (at < text.size()) {
+    const char32_t character = next_character(text, at).value_or(U' ');
+    const bool is_control = character < 0x20 || (character >= 0x7F && character <= 0x9F);
+    const bool is_separator = character == 0x2028 || character == 0x2029;
+    append_character(line, is_control || is_separator ? U' ' : character);
+  }
+  return line;
+}
+
+ConfirmationRequest consent_question(const Invitation& invitation) {
+  const ShareRequestV1& request = invitation.request;
+  const std::string origins = fmt::format("{}", fmt::join(request.origins, ", "));
+  const std::string terms = fmt::format(
+      "Máy: {}\nOrigin: {}\nThời gian: {} phút\nSố lượt ký: {}\nEndpoint: {}\nKhóa xác thực: {}",
+      on_one_line(request.requester_name), origins, request.duration_seconds / 60, request.max_signatures,
+      on_one_line(request.endpoint_wss), approval_key_fingerprint(invitation.approval_key));
+  return {.id = fmt::format("remote-pair:{}", request.request_id),
+          .title = "Chấp nhận chia sẻ USB Token?",
+          .website = origins,
+          .content = terms + std::string(CONSENT_NOTE),
+          .kind = ConfirmationKind::remote_pairing};
+}
+
+Task<Result<>> obtain_share_consent(SigningService& service, const Invitation& invitation,
+                                    CancellationSignal& browser_gone) {
+  const auto answer = co_await await_local_confirmation(consent_question(invitation), service, browser_gone);
+  if (!answer && answer.error().code == "signing_timeout")
+    co_return not_shared("xác nhận ghép nối đã hết thời gian");
+  if (!answer) co_return not_shared("không mở được cửa sổ xác nhận ghép nối");
+  if (!answer->approved) co_return not_shared("người giữ token đã từ chối yêu cầu");
+  co_return Result<>{};
+}
+
+ConfirmationRequest pin_question(const std::string& request_id, const TokenCertificateEntry& token,
+                                 std::size_t number, std::size_t total) {
+  return {.id = fmt::format("remote-pin:{}:{}", request_id, number),
+          .title = "Xác thực PIN để chia sẻ từ xa",
+          .token_label = token.display_name,
+          .content = fmt::format("Token {} / {}. PIN được kiểm tra trực tiếp với USB Token và chỉ giữ trong "
+                                 "RAM. Requester không nhận được PIN; ký local vẫn yêu cầu nhập lại mỗi lần.",
+                                 number, total),
+          .pin_required = true,
+          .kind = ConfirmationKind::remote_pin_save};
+}
+
+Task<Result<PreparedShare>> prepare_share_pins(SigningService& service, std::string request_id) {
+  auto share = co_await offer_local_tokens(service);
+  if (!share) co_return pass_on(share);
+  std::vector<OfferedToken*> without_pin;
+  for (OfferedToken& token : share->offered_tokens)
+    if (!pin_prepared_for_token(service.tokens.pin_cache, token.entry)) without_pin.push_back(&token);
+
+  CancellationSignal never;
+  std::size_t number = 0;
+  for (OfferedToken* token : without_pin) {
+    auto question = pin_question(request_id, token->entry, ++number, without_pin.size());
+    auto answer = co_await await_local_confirmation(std::move(question), service, never);
+    if (!answer) co_return pass_on(answer);
+    token->pin = take_confirmation_pin(std::move(*answer));
+    if (!token->pin)
+      co_return failure("remote_pin_setup_rejected", "người giữ token đã hủy nhập PIN cho phiên chia sẻ");
+
+    auto verified = co_await service.backend->verify_pin(token->entry.token_id, token->pin->copy());
+    if (!verified) co_return pass_on(verified);
+  }
+  co_return share;
+}
+
+Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
+                         OneShot<Result<>>::Sender page) {
+  auto prepared = co_await prepare_share_pins(*state->service, invitation.request.request_id);
+  Result<> outcome;
+  if (!prepared)
+    outcome = not_shared(
+        fmt::format("không chuẩn bị được PIN ({}): {}", prepared.error().code, prepared.error().message));
+  else if (invitation.request.invite_expires_at < now(*state))
+    outcome = not_shared("link ghép nối đã hết hạn trước khi được chấp nhận");
+
+  // With the page gone, only the window can tell the person that a PIN was wrong.
+  if (!page.send(outcome) && !outcome)
+    state->board.push_remote_share_event(share_event::Ended{outcome.error().message});
+  if (outcome) co_await run_holder_share_task(std::move(state), std::move(invitation), std::move(*prepared));
+}
+
+}  // namespace
+
+Task<Result<>> confirm_and_start_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
+                                       CancellationSignal& browser_gone) {
+  auto consent = co_await obtain_share_consent(*state->service, invitation, browser_gone);
+  if (!consent) co_return pass_on(consent);
+
+  auto [page, outcome] = OneShot<Result<>>::make();
+  spawn(runtime_of(co_await asio::this_coro::executor),
+        prepare_and_share(std::move(state), std::move(invitation), std::move(page)));
+  co_await first_of(browser_gone, outcome.settled());
+  co_return outcome.take().value_or(not_shared("dịch vụ ký cục bộ không còn hoạt động"));
+}
+
+}  // namespace vezuz_izev::remote

@@ -1,0 +1,185 @@
+#include "remote/holder/session.hpp"
+
+#include <fmt/format.h>
+
+#include <random>
+
+#include "remote/holder/operations.hpp"
+#include "remote/share_lifetime.hpp"
+
+namespace vezuz_izev::remote {
+namespace {
+
+constexpr UnixSeconds LONGEST_BUSY = BUSY_SECONDS + 5;
+
+// By chance, so that holders who lost the same network do not all come back at once.
+Milliseconds retry_delay(const ShareLimits& limits, std::uint32_t attempt) {
+  const Milliseconds longest =
+      std::min(limits.first_retry * (1 << std::min(attempt - 1, 5U)), limits.longest_retry);
+  std::random_device chance;
+  return Milliseconds(std::uniform_int_distribution<Milliseconds::rep>(0, longest.count())(chance));
+}
+
+// Has its row in the window for as long as it lives.
+class AcceptedSession {
+ public:
+  AcceptedSession(RemoteSharingState& state, const Invitation& invitation, HolderGrant grant, Link link)
+      : state_(state), invitation_(invitation), grant_(std::move(grant)), link_(std::move(link)) {}
+  AcceptedSession(const AcceptedSession&) = delete;
+  AcceptedSession& operator=(const AcceptedSession&) = delete;
+  ~AcceptedSession() { state_.board.remove(grant_.session_id); }
+
+  // Gives the closing text.
+  Task<std::string> run() {
+    std::string text;
+    const Ending ending =
+        co_await run_for_the_life_of_a_share(state_, serve_and_resume(text), *disconnect_, grant_.expires_at);
+    if (ending == Ending::by_itself) co_return text;
+
+    const bool expired = ending == Ending::expired;
+    text = expired ? "Phiên token từ xa đã kết thúc"
+                   : fmt::format("Máy giữ USB Token đã ngắt kết nối chia sẻ với {}.", requester_name());
+    if (link_) co_await link_->say_goodbye(expired ? SHARE_EXPIRED_TEXT : text);
+    co_return text;
+  }
+
+ private:
+  Task<> serve_and_resume(std::string& closing_text) {
+    while (true) {
+      show();
+      state_.board.push_remote_share_event(share_event::Connected{requester_name()});
+      ServiceError end = co_await run_holder_session_loop();
+      link_.reset();
+      if (end.code != LINK_LOST) {
+        closing_text = std::move(end.message);
+        co_return;
+      }
+      co_await reconnect();
+    }
+  }
+
+  Task<ServiceError> run_holder_session_loop() {
+    const auto executor = co_await asio::this_coro::executor;
+    std::optional<Deadline> heartbeat, look_at_tokens;
+    link_->trust_peer();
+    busy_until_ = 0;
+    Result<> step = co_await send_snapshot();
+    while (step) {
+      if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
+      if (!look_at_tokens) look_at_tokens.emplace(executor, state_.limits.look_around);
+      switch (co_await first_of(heartbeat->passed(), look_at_tokens->passed(), link_->arrival())) {
+        case 0:
+          heartbeat.reset();
+          step = co_await link_->heartbeat(longest_silence());
+          break;
+        case 1:
+          look_at_tokens.reset();
+          if (collect_shareable_tokens(*state_.service) != tokens_) step = co_await send_new_snapshot();
+          break;
+        default:
+          step = co_await serve_arrival();
+      }
+    }
+    co_return std::move(step.error());
+  }
+
+  std::optional<Milliseconds> longest_silence() const {
+    if (now(state_) <= busy_until_) return std::nullopt;
+    return state_.limits.silence;
+  }
+
+  Task<Result<>> serve_arrival() {
+    auto message = co_await link_->take_arrival();
+    if (!message) co_return pass_on(message);
+    if (auto* close = std::get_if<Close>(&*message))
+      co_return failure(SESSION_FAILED, std::move(close->reason));
+    if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return note(*busy);
+
+    RemoteMessage answer = co_await desk_.handle_remote_operation(std::move(*message));
+    const bool is_result = !std::holds_alternative<Error>(answer);
+    if (is_result) show();
+    auto sent = co_await link_->send(std::move(answer));
+    if (is_result && !sent && sent.error().code == MESSAGE_TOO_LARGE)
+      sent = co_await link_->send(desk_.withdraw_last_answer(std::move(sent.error())));
+    if (!sent || !is_result) co_return sent;
+    co_return co_await send_new_snapshot();
+  }
+
+  Result<> note(const RequesterBusy& busy) {
+    const UnixSeconds time = now(state_);
+    if (busy.session_id != grant_.session_id || busy.until < time || busy.until > time + LONGEST_BUSY)
+      return failure(SESSION_FAILED, "requester gửi trạng thái busy không hợp lệ");
+    busy_until_ = busy.until;
+    return {};
+  }
+
+  Task<Result<>> send_new_snapshot() {
+    ++revision_;
+    tokens_ = collect_shareable_tokens(*state_.service);
+    return send_snapshot();
+  }
+
+  Task<Result<>> send_snapshot() {
+    TokenSnapshot snapshot{grant_.session_id, revision_, grant_.remaining_signatures, grant_.expires_at};
+    std::ranges::transform(tokens_, std::back_inserter(snapshot.tokens), token_entry_to_wire);
+    return link_->send(std::move(snapshot));
+  }
+
+  // Tries until it works; the share's end cancels it.
+  Task<> reconnect() {
+    for (std::uint32_t attempt = 1; !link_; ++attempt) {
+      show(attempt);
+      state_.board.push_remote_share_event(share_event::Reconnecting{requester_name(), attempt});
+      co_await sleep_for(retry_delay(state_.limits, attempt));
+      auto link = co_await connect_requester_wss(state_, invitation_);
+      if (link && co_await resume_session(state_, invitation_, grant_, *link))
+        link_.emplace(std::move(*link));
+    }
+  }
+
+  void show(std::optional<std::uint32_t> reconnection_attempt = std::nullopt) {
+    state_.board.show({.key = grant_.session_id,
+                       .peer_name = requester_name(),
+                       .requester_ip = invitation_.host,
+                       .origins = grant_.origins,
+                       .reconnection_attempt = reconnection_attempt,
+                       .expires_at = grant_.expires_at,
+                       .max_signatures = invitation_.request.max_signatures,
+                       .remaining_signatures = grant_.remaining_signatures},
+                      disconnect_);
+  }
+
+  const std::string& requester_name() const { return invitation_.request.requester_name; }
+
+  RemoteSharingState& state_;
+  const Invitation& invitation_;
+  HolderGrant grant_;
+  OperationDesk desk_{state_.service, grant_};
+  std::optional<Link> link_;  // none while it is lost
+  std::shared_ptr<CancellationSignal> disconnect_ = std::make_shared<CancellationSignal>();
+
+  std::vector<TokenCertificateEntry> tokens_ = collect_shareable_tokens(*state_.service);  // as last told
+  std::uint64_t revision_ = 1;
+  UnixSeconds busy_until_ = 0;
+};
+
+Task<std::string> run_holder_session(RemoteSharingState& state, const Invitation& invitation,
+                                     PreparedShare prepared) {
+  auto link = co_await connect_requester_wss(state, invitation);
+  if (!link) co_return std::move(link.error().message);
+  auto grant = co_await establish_session(state, invitation, std::move(prepared), *link);
+  if (!grant) co_return std::move(grant.error().message);
+
+  AcceptedSession session(state, invitation, std::move(*grant), std::move(*link));
+  co_return co_await session.run();
+}
+
+}  // namespace
+
+Task<> run_holder_share_task(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
+                             PreparedShare prepared) {
+  std::string closing_text = co_await run_holder_session(*state, invitation, std::move(prepared));
+  state->board.push_remote_share_event(share_event::Ended{std::move(closing_text)});
+}
+
+}  // namespace vezuz_izev::remote

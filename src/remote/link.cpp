@@ -1,0 +1,94 @@
+#include "remote/link.hpp"
+
+#include <fmt/format.h>
+
+#include "remote/wire/proofs.hpp"
+
+namespace vezuz_izev::remote {
+namespace {
+
+constexpr std::size_t LARGE_MESSAGE = 64 << 10;
+constexpr std::size_t SLOWEST_BYTES_PER_MILLISECOND = 256;
+constexpr std::size_t PING_SIZE = 8;
+
+constexpr char TOO_LARGE_TEXT[] = "remote message vượt giới hạn";
+constexpr char TOO_LATE_TEXT[] = "remote message quá thời gian";
+constexpr char NOT_TEXT_TEXT[] = "remote protocol chỉ chấp nhận text frame";
+
+Task<std::string> write_message(RemoteMessage message) {
+  const bool holds_document =
+      std::holds_alternative<SignPdf>(message) || std::holds_alternative<PdfResult>(message);
+  auto write = [message = std::move(message)] { return serialize_remote_message(message); };
+  if (holds_document) co_return co_await run_blocking(std::move(write));
+  co_return write();
+}
+
+Task<Result<RemoteMessage>> read_remote_message(std::string text) {
+  const std::size_t size = text.size();
+  if (size > REMOTE_MESSAGE_MAX_BYTES) co_return failure(SESSION_FAILED, TOO_LARGE_TEXT);
+  auto read = [text = std::move(text)] { return deserialize_remote_message(text); };
+  auto message = size > LARGE_MESSAGE ? co_await run_blocking(std::move(read)) : read();
+  if (!message) co_return failure(SESSION_FAILED, "remote message không hợp lệ");
+  co_return std::move(*message);
+}
+
+Task<Result<>> written_within(Milliseconds limit, Task<Result<>> writing, std::string_view failed) {
+  const auto written = co_await with_limit(limit, std::move(writing));
+  if (written && *written) co_return Result<>{};
+  co_return failure(LINK_LOST,
+                    fmt::format("{}{}", failed, written ? written->error().message : TOO_LATE_TEXT));
+}
+
+}  // namespace
+
+std::unexpected<ServiceError> step_failure(const ServiceError& error, std::string_view late,
+                                           std::string_view failed) {
+  return failure(LINK_LOST,
+                 error.code == "timed_out" ? std::string(late) : fmt::format("{}{}", failed, error.message));
+}
+
+Task<Result<>> Link::send(RemoteMessage message) {
+  std::string text = co_await write_message(std::move(message));
+  if (text.size() > REMOTE_MESSAGE_MAX_BYTES) co_return failure(MESSAGE_TOO_LARGE, TOO_LARGE_TEXT);
+
+  const SteadyTime begun = steady_time();
+  const auto limit = limits_.silence + Milliseconds(text.size() / SLOWEST_BYTES_PER_MILLISECOND);
+  auto sent =
+      co_await written_within(limit, socket_.send(std::move(text)), "không gửi được remote message: ");
+  // Nothing is heard behind a long message, but a peer that took it all is there.
+  if (steady_time() - begun > limits_.heartbeat) long_send_ended_ = steady_time();
+  co_return sent;
+}
+
+Task<Result<RemoteMessage>> Link::receive(Milliseconds limit) {
+  Deadline deadline(co_await asio::this_coro::executor, limit);
+  if (co_await first_of(arrival(), deadline.passed()) == 1) co_return failure(LINK_LOST, TOO_LATE_TEXT);
+
+  auto frame = co_await socket_.receive();
+  if (frame && frame->is_text) co_return co_await read_remote_message(std::move(frame->data));
+  if (frame || frame.error().code == "peer_closed") co_return failure(LINK_LOST, NOT_TEXT_TEXT);
+  if (frame.error().code == "connection_ended") co_return failure(LINK_LOST, "WebSocket đã đóng");
+  co_return failure(LINK_LOST, "WebSocket bị lỗi: " + frame.error().message);
+}
+
+Task<Result<RemoteMessage>> Link::take_arrival() {
+  auto frame = co_await socket_.receive();
+  if (!frame && frame.error().code == "connection_failed")
+    co_return failure(LINK_LOST, fmt::format("{}{}", peer_.broken, frame.error().message));
+  if (!frame) co_return failure(LINK_LOST, std::string(peer_.closed));
+  if (!frame->is_text) co_return failure(SESSION_FAILED, "remote protocol không chấp nhận binary frame");
+  co_return co_await read_remote_message(std::move(frame->data));
+}
+
+Task<Result<>> Link::heartbeat(std::optional<Milliseconds> longest_silence) {
+  const auto silence = steady_time() - std::max(socket_.last_heard(), long_send_ended_);
+  if (longest_silence && silence >= *longest_silence) co_return failure(LINK_LOST, std::string(peer_.silent));
+  co_return co_await written_within(limits_.silence, socket_.ping(random_base64url(PING_SIZE)),
+                                    "không gửi được heartbeat: ");
+}
+
+Task<> Link::say_goodbye(std::string reason) {
+  co_await with_limit(limits_.last_words, send(Close{std::move(reason)}));
+}
+
+}  // namespace vezuz_izev::remote

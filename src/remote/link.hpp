@@ -1,0 +1,62 @@
+#pragma once
+
+#include "net/websocket.hpp"
+#include "remote/sharing_state.hpp"
+#include "remote/wire/messages.hpp"
+
+// One connection between holder and requester. A session may use several, one after the other.
+namespace vezuz_izev::remote {
+
+inline constexpr std::size_t REMOTE_MESSAGE_MAX_BYTES = 36 << 20;  // the largest document, in Base64
+inline constexpr std::size_t WEBSOCKET_MESSAGE_LIMIT = 64 << 20;
+
+// A failure's message is the text for people; its code says what follows.
+inline constexpr char LINK_LOST[] = "link_lost";                         // the session may be resumed
+inline constexpr char SESSION_FAILED[] = "session_failed";               // it is over
+inline constexpr char MESSAGE_TOO_LARGE[] = "remote_message_too_large";  // nothing was sent, nothing is lost
+
+// How one end speaks of the other when the link goes.
+struct PeerTexts {
+  std::string_view closed;
+  std::string_view broken;  // before the reason
+  std::string_view silent;
+};
+
+// A step of connecting that failed: `late` when its time was over, else the reason behind `failed`.
+std::unexpected<ServiceError> step_failure(const ServiceError& error, std::string_view late,
+                                           std::string_view failed);
+
+// For one task. Pings are answered whatever that task is doing.
+class Link {
+ public:
+  Link(WebSocket socket, const ShareLimits& limits, const PeerTexts& peer)
+      : socket_(std::move(socket)), limits_(limits), peer_(peer) {}
+
+  // A peer that stops reading loses the link as one that stops speaking does.
+  Task<Result<>> send(RemoteMessage message);
+
+  // ---- In a handshake
+
+  Task<Result<RemoteMessage>> receive(Milliseconds limit);
+
+  // ---- In a session
+
+  void trust_peer() { socket_.trust_peer(); }  // it has proven itself
+
+  Event& arrival() { return socket_.arrival(); }
+  Task<Result<RemoteMessage>> take_arrival();
+
+  // Pings the peer, unless it has been silent for longer than it may. None: it may be silent for now.
+  Task<Result<>> heartbeat(std::optional<Milliseconds> longest_silence);
+
+  // Tries for a moment, and no more.
+  Task<> say_goodbye(std::string reason);
+
+ private:
+  WebSocket socket_;
+  const ShareLimits& limits_;
+  const PeerTexts& peer_;
+  SteadyTime long_send_ended_;
+};
+
+}  // namespace vezuz_izev::remote

@@ -1,0 +1,234 @@
+#include "remote/requester/session.hpp"
+
+#include <fmt/format.h>
+
+#include "remote/requester/listed_tokens.hpp"
+#include "remote/requester/temporary_pin.hpp"
+#include "remote/share_lifetime.hpp"
+#include "remote/wire/proofs.hpp"
+
+namespace vezuz_izev::remote {
+namespace {
+
+std::unexpected<ServiceError> out_of_turn() {
+  return failure(SESSION_FAILED, "holder gửi message không đúng trạng thái phiên");
+}
+
+Task<> refuse_while_reconnecting(Channel<RemoteSignRequest>& requests) {
+  while (auto request = co_await requests.receive())
+    request->reply.send(std::unexpected(remote_reconnecting_error()));
+}
+
+// A request is first put to the person and then pending with the holder, and there is one at a time. The
+// link is served throughout, and may be lost and come back at either stage.
+class AcceptedSession {
+ public:
+  AcceptedSession(RemoteSharingState& state, ShareStopSignal stop, const IssuedShare& share,
+                  RequesterGrant grant, Link link)
+      : state_(state),
+        stop_(std::move(stop)),
+        share_(share),
+        grant_(std::move(grant)),
+        link_(std::move(link)) {}
+
+  Task<std::string> run() {
+    const Ending ending =
+        co_await run_for_the_life_of_a_share(state_, serve_and_resume(), *stop_, grant_.accepted.expires_at);
+    if (ending != Ending::expired) co_return link_end_.message;
+    if (link_end_.code == LINK_LOST)
+      co_return fmt::format("{}; {}", link_end_.message, "phiên token từ xa đã hết hạn khi chờ kết nối lại");
+
+    const auto expired = failure("remote_grant_expired", "phiên token từ xa đã hết hạn");
+    if (asking_) asking_->request.reply.send(expired);
+    if (pending_) pending_->reply.send(expired);
+    co_await link_->say_goodbye(SHARE_EXPIRED_TEXT);
+    co_return SHARE_EXPIRED_TEXT;
+  }
+
+ private:
+  struct Asking {
+    RemoteSignRequest request;
+    TemporaryPinDialog dialog;
+  };
+
+  Task<> serve_and_resume() {
+    const std::string& name = share_.request.requester_name;
+    while (true) {
+      state_.active_share.report(stop_, share_event::Connected{name});
+      link_end_ = co_await sign_through_remote_session();
+      if (link_end_.code != LINK_LOST) co_return;
+
+      link_.reset();
+      tokens_.mark_reconnecting();
+      state_.active_share.report(stop_, share_event::Reconnecting{name});
+      co_await run_beside(refuse_while_reconnecting(tokens_.requests()),
+                          [this](TaskHandle) { return await_holder(); });
+      link_end_ = {};
+    }
+  }
+
+  Task<ServiceError> sign_through_remote_session() {
+    const auto executor = co_await asio::this_coro::executor;
+    const ShareLimits& limits = state_.limits;
+    std::optional<Deadline> heartbeat;
+    link_->trust_peer();
+    Result<> step;
+    if (pending_) step = co_await send_pending();
+    while (step) {
+      if (!heartbeat) heartbeat.emplace(executor, limits.heartbeat);
+      Event& work = asking_ ? asking_->dialog.closed() : tokens_.requests().ready();
+      switch (co_await first_of(heartbeat->passed(), link_->arrival(), work)) {
+        case 0:
+          heartbeat.reset();
+          step = co_await link_->heartbeat(pending_ ? limits.silence_while_signing : limits.silence);
+          break;
+        case 1:
+          step = co_await serve_arrival();
+          break;
+        default:
+          step = co_await (asking_ ? send_if_approved() : put_to_the_person());
+      }
+    }
+    co_return std::move(step.error());
+  }
+
+  // ---- A request's way out
+
+  Task<Result<>> put_to_the_person() {
+    RemoteSignRequest request = *tokens_.requests().take();
+    if (request.caller_has_gone()) co_return Result<>{};
+    if (pending_) {
+      request.reply.send(failure("remote_busy", "phiên token từ xa đang chờ kết quả của yêu cầu trước"));
+      co_return Result<>{};
+    }
+
+    const UnixSeconds until = now(state_) + grant_.holder_clock_lead + BUSY_SECONDS;
+    if (auto sent = co_await link_->send(RequesterBusy{session_id(), until}); !sent) co_return pass_on(sent);
+    TemporaryPinDialog dialog(co_await asio::this_coro::executor, state_.service, request);
+    asking_.emplace(std::move(request), std::move(dialog));
+    co_return Result<>{};
+  }
+
+  Task<Result<>> send_if_approved() {
+    auto verdict = asking_->dialog.verdict(share_.temporary_pin);
+    if (verdict)
+      pending_ = std::move(asking_->request);
+    else
+      asking_->request.reply.send(pass_on(verdict));
+    asking_.reset();
+    if (!pending_) co_return Result<>{};
+    co_return co_await send_pending();
+  }
+
+  // Also after a resume. A holder that had taken the operation knows it again under its new number, and
+  // repeats its answer.
+  Task<Result<>> send_pending() {
+    if (pending_->caller_has_gone()) {
+      pending_.reset();
+      co_return Result<>{};
+    }
+    auto sent = co_await link_->send(
+        std::visit([this](auto& operation) { return approved(operation); }, pending_->operation));
+    if (sent || sent.error().code != MESSAGE_TOO_LARGE) co_return sent;
+    pending_->reply.send(pass_on(sent));
+    pending_.reset();
+    co_return Result<>{};
+  }
+
+  RemoteMessage approved(auto operation) const {
+    operation.envelope.session_id = session_id();
+    operation.envelope.sequence = sequence_;
+    operation.envelope.created_at = now(state_);
+    operation.approval_signature_base64url =
+        grant_.session_key.sign_transcript(operation_approval_transcript(operation.envelope));
+    return operation;
+  }
+
+  // ---- What the holder says
+
+  Task<Result<>> serve_arrival() {
+    auto message = co_await link_->take_arrival();
+    if (!message) co_return pass_on(message);
+    co_return std::visit([this](auto& kind) { return take(kind); }, *message);
+  }
+
+  Result<> take(TokenSnapshot& snapshot) {
+    if (snapshot.session_id != session_id()) return out_of_turn();
+    return tokens_.take_snapshot(snapshot);
+  }
+
+  Result<> take(DigestResult& result) {
+    if (!answers_pending(result) || pending_->is_pdf())
+      return failure(SESSION_FAILED, "holder trả kết quả digest không khớp yêu cầu đang chờ");
+    tokens_.set_remote_session_quota(result.remaining_signatures);
+    return settle_pending(std::move(result));
+  }
+
+  Result<> take(PdfResult& result) {
+    if (!answers_pending(result) || !pending_->is_pdf())
+      return failure(SESSION_FAILED, "holder trả kết quả PDF không khớp yêu cầu đang chờ");
+    tokens_.set_remote_session_quota(result.remaining_signatures);
+    return settle_pending(std::move(result));
+  }
+
+  Result<> take(Error& error) {
+    if (!error.sequence || !error.request_id) return out_of_turn();
+    if (!answers_pending(error)) return failure(SESSION_FAILED, "holder trả lỗi không khớp yêu cầu đang chờ");
+    return settle_pending(failure(std::move(error.code), std::move(error.message)));
+  }
+
+  Result<> take(Close& close) { return failure(SESSION_FAILED, std::move(close.reason)); }
+  Result<> take(auto&) { return out_of_turn(); }
+
+  bool answers_pending(const auto& answer) const {
+    return pending_ && answer.sequence == sequence_ && answer.request_id == pending_->envelope().request_id;
+  }
+
+  Result<> settle_pending(Result<RemoteMessage> answer) {
+    pending_->reply.send(std::move(answer));
+    pending_.reset();
+    ++sequence_;
+    return {};
+  }
+
+  // ---- After a lost link
+
+  // Whoever cannot show that it is this session's holder is dropped without a word.
+  Task<> await_holder() {
+    while (!link_) {
+      auto link = co_await accept_holder_connection(state_, share_, co_await share_.listener->accept());
+      if (!link) continue;
+      const ExpectedSequences sequences{sequence_, pending_ ? sequence_ + 1 : sequence_};
+      const auto resumed = co_await answer_resume(state_, share_, grant_, sequences, *link);
+      if (!resumed) continue;
+
+      sequence_ = resumed->expected_sequence;
+      tokens_.set_remote_session_quota(resumed->remaining_signatures);
+      link_.emplace(std::move(*link));
+    }
+  }
+
+  const std::string& session_id() const { return grant_.accepted.session_id; }
+
+  RemoteSharingState& state_;
+  ShareStopSignal stop_;
+  const IssuedShare& share_;
+  RequesterGrant grant_;
+  std::optional<Link> link_;  // none while it is lost
+  ServiceError link_end_;     // why the last one ended; empty while there is one
+
+  std::optional<Asking> asking_;
+  std::optional<RemoteSignRequest> pending_;
+  std::uint64_t sequence_ = 1;  // of the pending operation, or else of the next
+  ListedTokens tokens_{state_, share_.request};
+};
+
+}  // namespace
+
+Task<std::string> run_requester_session(RemoteSharingState& state, ShareStopSignal stop,
+                                        const IssuedShare& share, RequesterGrant grant, Link link) {
+  AcceptedSession session(state, std::move(stop), share, std::move(grant), std::move(link));
+  co_return co_await session.run();
+}
+
+}  // namespace vezuz_izev::remote

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+
+#include <thread>
+
+#include "net/connection.hpp"
+
+namespace vezuz_izev::testing {
+
+// What lies between holder and requester. It carries one connection at a time, piece by piece as the pieces
+// come, and can be made to fail at any of them.
+class Cable {
+ public:
+  // For `ShareNetwork::dial`.
+  auto dial() {
+    return [this](std::string host, std::uint16_t port, Milliseconds limit) {
+      far_port_ = port;
+      return TcpConnection::open(std::move(host), near_.port(), limit);
+    };
+  }
+
+  void cut_after(int pieces) { pieces_left_ = pieces; }  // the next piece is lost with its connection; once
+  void stall() { stalled_ = true; }                      // this connection stays open, and carries nothing
+  int cuts() const { return cuts_; }
+
+ private:
+  void run(const std::stop_token& stop) {
+    std::vector<Descriptor> stalled;
+    while (!stop.stop_requested()) {
+      pollfd knock{listening_.get(), POLLIN, 0};
+      if (poll(&knock, 1, 10) <= 0) continue;
+      Descriptor ends[] = {Descriptor(accept(listening_.get(), nullptr, nullptr)),
+                           Descriptor(socket(AF_INET, SOCK_STREAM, 0))};
+      const sockaddr_in far{AF_INET, htons(far_port_), {htonl(INADDR_LOOPBACK)}};
+      if (connect(ends[1].get(), reinterpret_cast<const sockaddr*>(&far), sizeof far) != 0) continue;
+      const int yes = 1;
+      for (const Descriptor& end : ends) setsockopt(end.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+      while (!stop.stop_requested() && !stalled_ && carry(ends[0].get(), ends[1].get())) {
+      }
+      if (stalled_.exchange(false)) std::ranges::move(ends, std::back_inserter(stalled));
+    }
+  }
+
+  bool carry(int holder, int requester) {
+    pollfd ends[] = {{holder, POLLIN, 0}, {requester, POLLIN, 0}};
+    if (poll(ends, 2, 10) <= 0 || stalled_) return true;
+    const auto [from, to] = ends[0].revents ? std::pair(holder, requester) : std::pair(requester, holder);
+    std::array<char, 65536> piece;
+    const ssize_t size = recv(from, piece.data(), piece.size(), 0);
+    if (size <= 0) return false;
+    if (pieces_left_-- != 0)
+      return send(to, piece.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL) == size;
+    ++cuts_;
+    return false;
+  }
+
+  BoundSocket near_ = BoundSocket::open("127.0.0.1", 0).value();
+  Descriptor listening_ = near_.release();
+  std::atomic<std::uint16_t> far_port_ = 0;
+  std::atomic<int> pieces_left_ = -1, cuts_ = 0;
+  std::atomic<bool> stalled_ = false;
+  std::jthread thread_{[this](const std::stop_token& stop) { run(stop); }};
+};
+
+}  // namespace vezuz_izev::testing

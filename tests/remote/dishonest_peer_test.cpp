@@ -1,0 +1,373 @@
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "net/self_signed.hpp"
+#include "remote/holder/handshake.hpp"
+#include "remote/requester/handshake.hpp"
+#include "remote/wire/proofs.hpp"
+#include "tests/remote/sample_link.hpp"
+#include "tests/support/paired_machines.hpp"
+
+// One real end, and the other played by hand.
+namespace vezuz_izev::remote {
+namespace {
+
+using namespace testing;
+using namespace share_event;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+class PlayedPeer : public ::testing::Test, protected PairedMachines {
+ protected:
+  void say(RemoteMessage message) { runtime.run(link->send(std::move(message))).value(); }
+  Result<RemoteMessage> listen() { return runtime.run(link->receive(std::chrono::seconds(60))); }
+
+  template <class Kind>
+  Kind hear() {
+    return std::get<Kind>(listen().value());
+  }
+
+  std::optional<Link> link;
+};
+
+class PlayedRequester : public PlayedPeer {
+ protected:
+  PlayedRequester() {
+    holder.backend->when_signing = [this] { ++signatures_made; };
+    share.request.max_signatures = 3;
+  }
+
+  HolderChallenge be_challenged() {
+    Invitation invitation = check_share_request(share.request, holder.time).value();
+    invitation.host = "127.0.0.1";
+    invitation.port = port;
+    invitation.tls_certificate = server.certificate;
+    invitation.approval_key = share.approval_key.public_key();
+    accept(std::move(invitation)).value();
+    take_connection();
+    return hear<HolderChallenge>();
+  }
+
+  void take_connection() {
+    link.reset();
+    link.emplace(runtime.run(receive_holder()).value());
+  }
+
+  Task<Result<Link>> receive_holder() {
+    co_return co_await accept_holder_connection(*requester.state, share, co_await share.listener->accept());
+  }
+
+  RequesterProof proof_for(const HolderChallenge& challenge) const {
+    return {challenge.request_id, challenge.session_id, base64url(session_key.public_key()),
+            share.approval_key.sign_transcript(
+                delegated_session_proof_transcript(challenge, session_key.public_key()))};
+  }
+
+  void begin() {
+    say(proof_for(be_challenged()));
+    session_id = hear<SessionAccepted>().session_id;
+  }
+
+  SignDigest operation(
+      std::uint64_t sequence, const std::function<void(SignDigest&)>& change = [](auto&) {}) {
+    const Sha256 digest = sha256(as_bytes("hóa đơn"));
+    SignDigest message{{3, session_id, sequence, "r" + std::to_string(sequence), SHARED_ORIGIN,
+                        holder.token.token_id, "sign_digest", digest_payload_hash(digest), holder.time},
+                       base64(digest)};
+    change(message);
+    message.approval_signature_base64url =
+        session_key.sign_transcript(operation_approval_transcript(message.envelope));
+    return message;
+  }
+
+  // "signed" or the code, and the sequence number where one was used up.
+  std::string ask(RemoteMessage message) {
+    say(std::move(message));
+    RemoteMessage answer = listen().value();
+    while (std::holds_alternative<TokenSnapshot>(answer)) answer = listen().value();
+    if (const auto* result = std::get_if<DigestResult>(&answer))
+      return "signed " + std::to_string(result->sequence);
+    const Error& error = std::get<Error>(answer);
+    return error.sequence ? error.code + " " + std::to_string(*error.sequence) : error.code;
+  }
+
+  SelfSignedServer server = make_self_signed_server(std::string(REQUESTER_TLS_SERVER_NAME)).value();
+  BoundSocket socket = BoundSocket::open("127.0.0.1", 0).value();
+  const std::uint16_t port = socket.port();
+  IssuedShare share{.request = sample_link(holder.time),
+                    .approval_key = ApprovalKey::generate(),
+                    .identity = server.identity,
+                    .listener = std::make_unique<TcpAcceptor>(runtime.executor(), std::move(socket))};
+  ApprovalKey session_key = ApprovalKey::generate();
+  std::string session_id;
+  std::atomic<int> signatures_made = 0;
+};
+
+TEST_F(PlayedRequester, without_the_links_key_gets_no_session_and_leaves_no_pin) {
+  static constexpr const char* UNPROVEN = "không chứng minh được private key";
+  const std::string other_key = base64url(ApprovalKey::generate().public_key());
+  const RequesterProof earlier = proof_for(be_challenged());
+  link.reset();
+  holder.next<Ended>();
+
+  const std::pair<std::function<void(RequesterProof&)>, const char*> cases[] = {
+      {[&](auto& proof) { proof = earlier; }, "không trả proof đúng giao thức"},
+      {[&](auto& proof) { proof.signature_base64url = earlier.signature_base64url; }, UNPROVEN},
+      {[&](auto& proof) { proof.signature_base64url = "AAAA"; }, UNPROVEN},
+      {[&](auto& proof) { proof.session_approval_key_base64url = other_key; }, UNPROVEN},
+      {[&](auto& proof) { proof.session_approval_key_base64url.reset(); }, UNPROVEN},
+      {[&](auto& proof) { proof.session_approval_key_base64url = "AAAA"; }, "không phải SEC1 P-256"},
+      {[&](auto&) { holder.time += 31; }, UNPROVEN},
+  };
+  for (const auto& [spoil, text] : cases) {
+    RequesterProof proof = proof_for(be_challenged());
+    spoil(proof);
+    say(proof);
+    EXPECT_THAT(holder.next<Ended>().text, HasSubstr(text));
+  }
+  EXPECT_THAT(holder.service->tokens.pin_cache.entries, IsEmpty());
+}
+
+TEST_F(PlayedRequester, gets_nothing_and_uses_no_number_outside_its_grant) {
+  begin();
+  const std::function<void(SignDigest&)> outside[] = {
+      [](auto& message) { message.envelope.protocol_version = 2; },
+      [](auto& message) { message.envelope.session_id = "other"; },
+      [](auto& message) { message.envelope.sequence = 2; },
+      [](auto& message) { message.envelope.operation = "sign_pdf"; },
+      [](auto& message) { message.envelope.request_id.resize(129, 'r'); },
+      [](auto& message) { message.envelope.origin = "https://portal.example"; },
+      [](auto& message) { message.envelope.origin = "HTTPS://a.portal.example:8443"; },
+      [](auto& message) { message.envelope.created_at -= 121; },
+      [](auto& message) { message.envelope.created_at = std::numeric_limits<UnixSeconds>::min(); },
+  };
+  for (const auto& change : outside)
+    EXPECT_EQ(ask(operation(1, change)), "remote_policy_denied") << "case " << &change - outside;
+
+  SignDigest forged = operation(1);
+  forged.envelope.origin = "http://localhost";
+  EXPECT_EQ(ask(forged), "invalid_remote_signature");
+  forged.approval_signature_base64url =
+      share.approval_key.sign_transcript(operation_approval_transcript(forged.envelope));
+  EXPECT_EQ(ask(forged), "invalid_remote_signature");  // the link's key has handed its right over
+  EXPECT_EQ(ask(SessionAccepted{}), "invalid_remote_message");
+  EXPECT_EQ(signatures_made, 0);
+
+  EXPECT_EQ(ask(operation(1, [](auto& message) { message.envelope.created_at += 120; })), "signed 1");
+  EXPECT_EQ(ask(operation(1)), "remote_policy_denied");
+  EXPECT_EQ(signatures_made, 1);
+}
+
+TEST_F(PlayedRequester, uses_a_number_for_each_approved_operation_and_quota_for_new_signatures_only) {
+  begin();
+  const auto again = [](const char* id) {
+    return [id](SignDigest& message) { message.envelope.request_id = id; };
+  };
+  EXPECT_EQ(ask(operation(1, [](auto& message) { message.digest_base64 = base64(Bytes(31)); })),
+            "invalid_digest 1");
+  EXPECT_EQ(ask(operation(2, [](auto& message) { message.digest_base64 = base64(Sha256{}); })),
+            "payload_mismatch 2");
+  EXPECT_EQ(ask(operation(3, [](auto& message) { message.envelope.token_id = "gone:1"; })),
+            "token_not_found 3");
+  EXPECT_EQ(ask(operation(4, [](auto& message) { message.description = std::string(1023, 'x') + "ệệ"; })),
+            "signed 4");
+  EXPECT_EQ(holder.service->store->list_recent_requests(1)->at(0).description, std::string(1023, 'x') + "ệ");
+  EXPECT_EQ(ask(operation(5,
+                          [](auto& message) {
+                            message.envelope.request_id = "r4";
+                            message.digest_base64 = base64(Sha256{});
+                            message.envelope.payload_sha256 = digest_payload_hash({});
+                          })),
+            "request_id_conflict 5");
+  EXPECT_EQ(ask(operation(6)), "signed 6");
+  EXPECT_EQ(ask(operation(7)), "signed 7");
+  EXPECT_EQ(ask(operation(8, again("r7"))), "signed 8");
+  EXPECT_EQ(ask(operation(9)), "remote_quota_exhausted 9");
+  EXPECT_EQ(signatures_made, 3);
+
+  const SignDigest approved = operation(10, [](auto& message) {
+    message.envelope.operation = "sign_pdf";
+    message.envelope.payload_sha256 = pdf_payload_hash(as_bytes("%PDF-"), VisualSignatureMode::manual, "");
+  });
+  EXPECT_EQ(ask(SignPdf{.envelope = approved.envelope,
+                        .pdf_base64 = std::make_shared<std::string>(base64(as_bytes("%PDF-"))),
+                        .approval_signature_base64url = approved.approval_signature_base64url}),
+            "payload_mismatch 10");
+}
+
+TEST_F(PlayedRequester, cannot_use_up_the_tokens_tries) {
+  begin();
+  holder.backend->signing_failure = service_error("token_busy", "");
+  EXPECT_EQ(ask(operation(1)), "token_busy 1");
+  holder.backend->signing_failure = service_error("pin_incorrect", "");
+  EXPECT_EQ(ask(operation(2)), "pin_incorrect 2");
+  EXPECT_THAT(hear<TokenSnapshot>().tokens, IsEmpty());
+  EXPECT_EQ(ask(operation(3)), "remote_pin_required 3");
+}
+
+TEST_F(PlayedRequester, resumes_only_with_the_sessions_key_and_is_not_busy_for_ever) {
+  begin();
+  const auto answer_with = [this](const ApprovalKey& key, std::optional<HolderResume> signed_one = {}) {
+    take_connection();
+    const auto resume = hear<HolderResume>();
+    say(RequesterResumeProof{session_id, resume.nonce_base64url, resume.expected_sequence,
+                             key.sign_transcript(requester_resume_transcript(signed_one.value_or(resume)))});
+    return resume;
+  };
+  const HolderResume earlier = answer_with(share.approval_key);
+  EXPECT_FALSE(listen());
+  answer_with(session_key, earlier);
+  EXPECT_FALSE(listen());
+  answer_with(session_key);
+  hear<SessionResumed>();
+
+  say(RequesterBusy{session_id, holder.time + 155});
+  EXPECT_EQ(ask(operation(1)), "signed 1");
+  say(RequesterBusy{session_id, holder.time + 156});
+  EXPECT_EQ(holder.next<Ended>().text, "requester gửi trạng thái busy không hợp lệ");
+}
+
+class PlayedHolder : public PlayedPeer {
+ protected:
+  void connect() {
+    link.reset();
+    link.emplace(runtime.run(connect_requester_wss(*holder.state, invitation)).value());
+  }
+
+  void begin() {
+    invitation = invite();
+    connect();
+    grant = runtime.run(establish_session(*holder.state, invitation, {}, *link)).value();
+    say(snapshot());
+    ASSERT_TRUE(soon([this] { return requester.can_sign_remotely(); }));
+  }
+
+  TokenSnapshot snapshot() const {
+    return {grant.session_id,
+            1,
+            grant.remaining_signatures,
+            grant.expires_at,
+            {token_entry_to_wire(holder.token)}};
+  }
+
+  std::future<std::string> sign_meanwhile() {
+    return std::async(std::launch::async, [this] { return sign(); });
+  }
+
+  OperationEnvelope hear_operation() {
+    hear<RequesterBusy>();
+    return hear<SignDigest>().envelope;
+  }
+
+  DigestResult result_for(const OperationEnvelope& envelope) const {
+    return {envelope.sequence,
+            envelope.request_id,
+            base64(make_identity().sign(DigestKind::sha256, Sha256{})),
+            {.sha256_fingerprint = holder.token.certificate_fingerprint},
+            "",
+            19};
+  }
+
+  Invitation invitation;
+  HolderGrant grant;
+};
+
+TEST_F(PlayedHolder, without_the_links_secret_gets_no_proof) {
+  invitation = invite();
+  invitation.connect_secret.back() ^= 1;
+  connect();
+  EXPECT_FALSE(runtime.run(establish_session(*holder.state, invitation, {}, *link)));
+  EXPECT_EQ(requester.next<ShareFailed>().text, "không xác thực được holder hoặc challenge đã hết hạn");
+}
+
+TEST_F(PlayedHolder, ends_the_session_with_a_snapshot_that_cannot_be_right) {
+  const std::pair<void (*)(TokenSnapshot&), const char*> cases[] = {
+      {[](auto& list) { list.session_id = "other"; }, "không đúng trạng thái phiên"},
+      {[](auto& list) { ++list.remaining_signatures; }, "quota hoặc thời hạn"},
+      {[](auto& list) { list.expires_at += 31; }, "quota hoặc thời hạn"},
+      {[](auto& list) { list.tokens.resize(257); }, "quá nhiều token"},
+      {[](auto& list) { list.tokens[0].token_id.resize(257, 't'); }, "token id"},
+      {[](auto& list) { list.tokens[0].certificate_der_base64 = "A"; }, "certificate base64"},
+      {[](auto& list) { list.tokens[0].certificate_der_base64 = ""; }, "có kích thước"},
+  };
+  for (const auto& [spoil, text] : cases) {
+    begin();
+    TokenSnapshot list = snapshot();
+    spoil(list);
+    say(list);
+    EXPECT_THAT(requester.next<Ended>().text, HasSubstr(text));
+    EXPECT_THAT(requester.borrowed_tokens(), IsEmpty());
+  }
+}
+
+TEST_F(PlayedHolder, has_only_tokens_listed_that_are_in_date) {
+  begin();
+  TokenSnapshot list = snapshot();
+  list.remaining_signatures = 7;
+  list.tokens.resize(3, list.tokens[0]);
+  list.tokens[0].certificate_not_after.reset();  // the certificate tells
+  list.tokens[1].token_id = "expired";
+  list.tokens[1].certificate_not_after = "2020-01-01T00:00:00Z";
+  list.tokens[2].token_id = "unreadable";
+  list.tokens[2].certificate_not_after = "soon";
+  say(list);
+  ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).quota_remaining == 7; }));
+  ASSERT_THAT(requester.borrowed_tokens(), SizeIs(1));
+  EXPECT_EQ(parse_rfc3339(*requester.borrowed_tokens()[0].certificate_not_after),
+            parse_rfc3339(*holder.token.certificate_not_after));
+}
+
+TEST_F(PlayedHolder, is_believed_neither_about_a_signature_nor_about_whose_answer_it_is) {
+  begin();
+  const auto outcome_of = [this](const std::function<void(DigestResult&)>& spoil) {
+    auto outcome = sign_meanwhile();
+    DigestResult result = result_for(hear_operation());
+    spoil(result);
+    say(result);
+    return outcome.get();
+  };
+  EXPECT_EQ(outcome_of([](auto& result) { result.signature_base64 = "?"; }), "invalid_remote_response");
+  EXPECT_EQ(outcome_of([](auto& result) { result.signature_base64 = base64(Bytes(256, 1)); }),
+            "certificate_mismatch");
+  EXPECT_EQ(outcome_of([](auto&) {}), "signed");
+  EXPECT_EQ(outcome_of([](auto& result) { --result.sequence; }), "remote_disconnected");
+  EXPECT_EQ(requester.next<Ended>().text, "holder trả kết quả digest không khớp yêu cầu đang chờ");
+}
+
+TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right) {
+  begin();
+  auto outcome = sign_meanwhile();
+  const OperationEnvelope first = hear_operation();
+  const auto resumes = [this](const std::function<void(HolderGrant&, Invitation&)>& change) {
+    HolderGrant claimed = grant;
+    Invitation known = invitation;
+    change(claimed, known);
+    connect();
+    return runtime.run(resume_session(*holder.state, known, claimed, *link));
+  };
+  EXPECT_FALSE(resumes([](auto&, auto& known) { known.connect_secret.back() ^= 1; }));
+  EXPECT_FALSE(resumes([](auto& claimed, auto&) { claimed.expected_sequence = 0; }));
+  EXPECT_FALSE(resumes([](auto& claimed, auto&) { claimed.expected_sequence = 3; }));
+  EXPECT_FALSE(resumes([](auto& claimed, auto&) { ++claimed.remaining_signatures; }));
+  EXPECT_FALSE(resumes([](auto& claimed, auto&) { ++claimed.expires_at; }));
+
+  OperationEnvelope repeated;
+  for (const std::uint64_t sequence : {1, 2}) {
+    EXPECT_TRUE(resumes([&](auto& claimed, auto&) { claimed.expected_sequence = sequence; }));
+    repeated = hear<SignDigest>().envelope;
+    EXPECT_EQ(repeated.sequence, sequence);
+    EXPECT_EQ(repeated.request_id, first.request_id);
+  }
+  say(result_for(repeated));
+  EXPECT_EQ(outcome.get(), "signed");
+
+  link.reset();
+  ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).status == "reconnecting"; }));
+  requester.time += 3600;
+  EXPECT_THAT(requester.next<Ended>().text, HasSubstr("; phiên token từ xa đã hết hạn khi chờ kết nối lại"));
+}
+
+}  // namespace
+}  // namespace vezuz_izev::remote

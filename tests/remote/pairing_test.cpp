@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include "tests/remote/sample_link.hpp"
+#include "tests/support/page.hpp"
+#include "tests/support/paired_machines.hpp"
+#include "tests/support/raw_client.hpp"
+
+// From the opened link to the holder's first try to connect.
+namespace vezuz_izev::remote {
+namespace {
+
+using namespace testing;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+using ::testing::StartsWith;
+
+constexpr char UNREACHABLE[] = "không kết nối được requester: 192.168.1.20:4000";
+
+class Pairing : public ::testing::Test {
+ protected:
+  Pairing() {
+    holder.state->network.dial = [](std::string host, std::uint16_t port,
+                                    Milliseconds) -> Task<Result<TcpConnection>> {
+      co_return failure("connect_failed", host + ":" + std::to_string(port));
+    };
+  }
+
+  std::string target() const { return "/pair?request=" + base64url(as_bytes(serialize_share_request(link))); }
+
+  std::string get(std::string_view where, std::string host = "localhost:20002") {
+    const HttpResponse response = listener.request("GET", where, {{"Host", std::move(host)}});
+    return std::to_string(response.status) + " " + response.body;
+  }
+
+  RawClient open_in_a_tab() {
+    RawClient tab(listener.port());
+    tab.send("GET " + target() + " HTTP/1.1\r\nHost: 127.0.0.1:20002\r\n\r\n");
+    return tab;
+  }
+
+  // The person agrees to the share, and does this when asked for a PIN.
+  void at_the_pin(ScriptedUser::Script script) {
+    holder.user->follow([script](const ConfirmationRequest& request) -> std::optional<ConfirmationAnswer> {
+      if (request.kind == ConfirmationKind::remote_pairing) return approval();
+      return script(request);
+    });
+  }
+
+  Machine holder;
+  ShareRequestV1 link = sample_link(holder.time);
+  Runtime runtime;
+  Listener listener{runtime, pairing_rules(holder.state)};
+};
+
+TEST_F(Pairing, shows_the_terms_takes_each_pin_and_keeps_none_for_a_requester_that_is_not_there) {
+  holder.backend->plug_in(make_identity({.common_name = "Công ty Hai"}), "2");
+  link.requester_name = "Máy A\nSố lượt ký: 1\u2028";
+  link.endpoint_wss.insert(6, "\n");
+  EXPECT_THAT(get(target()), StartsWith("200 <html><body><h2>Đã chấp nhận yêu cầu ghép nối.</h2>"));
+  EXPECT_EQ(holder.next<share_event::Ended>().text, UNREACHABLE);
+
+  const auto dialogs = holder.user->dialogs();
+  ASSERT_THAT(dialogs, SizeIs(3));
+  EXPECT_THAT(
+      *dialogs[0].content,
+      StartsWith("Máy: Máy A Số lượt ký: 1 \nOrigin: https://*.portal.example, http://localhost\n"
+                 "Thời gian: 60 phút\nSố lượt ký: 20\nEndpoint: wss:// 192.168.1.20:4000/remote/v2/r-1\n"
+                 "Khóa xác thực: 9BDA:95BD:A1EF:8F1B\nSau khi đồng ý"));
+  EXPECT_THAT(*dialogs[2].content, StartsWith("Token 2 / 2."));
+  EXPECT_THAT(holder.service->tokens.pin_cache.entries, IsEmpty());
+}
+
+TEST_F(Pairing, refuses_a_bad_request_without_asking_anybody) {
+  for (const char* host : {"localhost", "LOCALHOST:20002", "127.0.0.1:20003", "evil.example:20002"})
+    EXPECT_EQ(get(target(), host), "421 Pairing chỉ chấp nhận localhost:20002") << host;
+  EXPECT_THAT(get("/pair"), StartsWith("400 Failed to deserialize query string"));
+  EXPECT_THAT(get(target() + "&request=a"), StartsWith("400 Failed to deserialize query string"));
+  EXPECT_EQ(get("/pair?request=" + std::string(32768, 'A')), "400 pair request exceeds 16 KiB");
+  EXPECT_EQ(get("/pair/", "evil.example"), "404 ");
+  EXPECT_EQ(listener.request("POST", "/pair").status, 405);
+
+  holder.state->issued_requests.add(hash_share_request(link), link.invite_expires_at, holder.time);
+  EXPECT_THAT(get(target()), HasSubstr("với chính máy đã tạo yêu cầu"));
+  link.version = 2;
+  EXPECT_EQ(get(target()),
+            "403 <html><body><h2>Không thể kết nối</h2><p>yêu cầu ghép nối có phạm vi hoặc phiên bản không "
+            "hợp lệ</p></body></html>");
+  EXPECT_THAT(holder.user->dialogs(), IsEmpty());
+}
+
+TEST_F(Pairing, tells_the_page_why_nothing_was_shared) {
+  holder.user->follow([](auto&) { return refusal(); });
+  EXPECT_THAT(get(target()), HasSubstr("người giữ token đã từ chối yêu cầu"));
+  at_the_pin([](auto&) { return refusal(); });
+  EXPECT_THAT(get(target()), HasSubstr("không chuẩn bị được PIN (remote_pin_setup_rejected)"));
+  at_the_pin([](auto&) { return approval("0000"); });
+  EXPECT_THAT(get(target()), HasSubstr("không chuẩn bị được PIN (pin_incorrect)"));
+  at_the_pin([this](auto&) {
+    holder.time += 601;
+    return approval(holder.PIN);
+  });
+  EXPECT_THAT(get(target()), HasSubstr("link ghép nối đã hết hạn trước khi được chấp nhận"));
+
+  link = sample_link(holder.time);
+  holder.service->confirmation_timeout = std::chrono::milliseconds(1);
+  holder.user->follow([](auto&) { return std::nullopt; });
+  EXPECT_THAT(get(target()), HasSubstr("xác nhận ghép nối đã hết thời gian"));
+  EXPECT_EQ(holder.user->open_dialogs(), 0);
+  EXPECT_THAT(holder.state->board.take_events(), IsEmpty());
+}
+
+TEST_F(Pairing, a_closed_tab_takes_the_question_along) {
+  holder.user->follow([](auto&) { return std::nullopt; });
+  RawClient tab = open_in_a_tab();
+  ASSERT_TRUE(holder.user->wait_for_dialogs(1));
+  tab.leave();
+  EXPECT_TRUE(soon([&] { return holder.user->open_dialogs() == 0; }));
+}
+
+TEST_F(Pairing, a_share_that_was_agreed_to_goes_on_without_its_tab) {
+  at_the_pin([](auto&) { return std::nullopt; });
+  RawClient tab = open_in_a_tab();
+  ASSERT_TRUE(holder.user->wait_for_dialogs(2));
+  tab.leave();
+  get("/");  // gives the listener its turn to see that
+  holder.user->answer("remote-pin:r-1:1", approval(holder.PIN));
+  EXPECT_EQ(holder.next<share_event::Ended>().text, UNREACHABLE);
+}
+
+}  // namespace
+}  // namespace vezuz_izev::remote
