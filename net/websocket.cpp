@@ -334,7 +334,10 @@ Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, Tas
   while (connected && co_await first_of(socket.state()->inbox.ready(), running.finished()) == 0) {
     auto incoming = co_await next_message(socket.state());
     connected = incoming.has_value();
-    if (connected) connected = co_await answer(std::move(incoming->message));
+    if (!connected) break;
+    const std::shared_ptr<const void> claim = std::move(incoming->claim);
+    incoming->message.claim = claim;
+    connected = co_await answer(std::move(incoming->message));
   }
   if (!connected) co_await running.stop(cancellation, PATIENCE);
 }

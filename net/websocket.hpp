@@ -10,6 +10,8 @@ constexpr std::size_t DEFAULT_MESSAGE_LIMIT = 16 << 20;
 struct WebSocketMessage {
   std::string data;
   bool is_text = true;
+  std::shared_ptr<const void>
+      claim;  // one that arrives during a wait counts against the budget while it is kept
 };
 
 // An open WebSocket of either role. It is read all the time, with room for one message, so that pings are

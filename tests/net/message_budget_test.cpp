@@ -43,10 +43,15 @@ class Budget : public ::testing::Test {
 
   Task<> run_session(WebSocket socket, bool trusted) {
     if (trusted) socket.trust_peer();
-    const auto stay_silent = [](WebSocketMessage) -> Task<bool> { co_return true; };
+    std::vector<WebSocketMessage> kept;
+    const auto keep = [&](WebSocketMessage message) -> Task<bool> {
+      kept.push_back(std::move(message));
+      ++handled;
+      co_return true;
+    };
     while (auto message = co_await socket.receive()) {
-      auto reply = co_await run_while_connected(socket, socket.peer_gone(), answer(std::move(message->data)),
-                                                stay_silent);
+      auto reply =
+          co_await run_while_connected(socket, socket.peer_gone(), answer(std::move(message->data)), keep);
       if (reply) co_await socket.send(std::move(*reply));
     }
   }
@@ -89,8 +94,9 @@ class Budget : public ::testing::Test {
 
 TEST_F(Budget, is_held_until_handlers_let_go_but_not_against_small_messages_or_trusted_peers) {
   RawClient& first = http().send(post(std::string(LARGE, 'k')));
-  RawClient& second = websocket().send(frame(std::string(LARGE, 'k'))).send(frame("are you busy?"));
-  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  const std::string half = frame(std::string(LARGE / 2, 'k'));  // one to work on, one to keep for later
+  RawClient& second = websocket().send(half).send(half);
+  ASSERT_TRUE(wait_until([&] { return handled == 3; }));
 
   RawClient& third = http();
   std::jthread sending([&] { third.send(post(std::string(LARGE, 'x'))); });
