@@ -82,11 +82,15 @@ ExitCode start(const std::vector<std::string>& arguments) {
     return not_started;
   }
   const auto tokens = std::make_shared<DriverAdapter>(register_token_drivers(token_driver, reader));
-  if (const auto outcome = run_application(config, tokens); !outcome) {
-    complain("Direr failed to start: {}", outcome.error());
+  const auto ending = run_application(config, tokens);
+  if (!ending) {
+    complain("Direr failed to start: {}", ending.error());
     return not_started;
   }
-  return ended;
+  if (!ending->program_to_restart) return ended;
+  const auto restarted = restart_program(*ending->program_to_restart);
+  if (!restarted) complain("Không thể khởi động lại ứng dụng: {}", restarted.error().message);
+  return restarted ? ended : not_started;
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <set>
+
 #include "signing/service.hpp"
+#include "updates/updates.hpp"
 
 // The window, its dialogs and the tray: where people see what they sign.
 namespace vezuz_izev {
@@ -25,12 +28,19 @@ struct UiStartInputs {
   std::shared_ptr<SigningService> service;
   std::shared_ptr<RemoteSharingState> remote_sharing;
   RgbaImage icon;
-  bool viri_driver_enabled = true;  // for the threads that watch the tokens
+  bool viri_driver_enabled = true;                         // for the threads that watch the tokens
+  std::set<std::uint16_t> required_ports;                  // other programs that listen there are shown
+  std::optional<StagedUpdate> staged_update;               // offered at once
+  std::optional<std::filesystem::path> update_state_path;  // where given, a newer release is looked for
+};
+
+struct UiEnding {
+  std::optional<std::filesystem::path> program_to_restart;  // none: the agent is to quit
 };
 
 // Opens the window and its tray, starts watching the tokens, and returns when the person quits; dialogs that
 // are still open are then answered with a refusal. Call it on the thread where GTK was initialised, which
 // must own the default main context. An error means that no window could be opened; nothing was started then.
-Result<> run_native_ui(UiStartInputs inputs);
+Result<UiEnding> run_native_ui(UiStartInputs inputs);
 
 }  // namespace vezuz_izev

@@ -8,8 +8,10 @@
 #include "desktop/display_text.hpp"
 #include "desktop/drawing.hpp"
 #include "desktop/main_window.hpp"
+#include "desktop/port_conflict_panel.hpp"
 #include "desktop/session_bus.hpp"
 #include "desktop/sharing.hpp"
+#include "desktop/update_dialog.hpp"
 #include "foundation/text.hpp"
 #include "foundation/user_directories.hpp"
 #include "signing/token_choice.hpp"
@@ -187,9 +189,12 @@ void draw_layers(DesktopApp& app) {
   const MainWindowActions actions = draw_main_window(app);
   if (actions.menu) carry_out(app, *actions.menu);
   if (actions.tab) app.selected_tab = *actions.tab;
+  if (actions.update) open_update_dialog(app);
+  if (actions.force_stop) force_stop_and_restart(app);
   if (actions.cancel_request) cancel_request(app, *actions.cancel_request);
   if (actions.disconnect_share) disconnect_share(app, *actions.disconnect_share);
   show_pairing_form(app);
+  show_update_ready_dialog(app);
   PendingDialog* dialog = app.approvals.current();
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
   show_remote_warning(app);
@@ -225,7 +230,9 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 }
 
 void update_desktop_app(DesktopApp& app) {
-  for (Background* work : {&app.store_work, &app.desktop_work, &app.file_choosers}) work->deliver();
+  for (Background* work :
+       {&app.store_work, &app.desktop_work, &app.file_choosers, &app.update_check, &app.last_acts})
+    work->deliver();
   take_tray_commands(app);
   read_shares(app);
   recheck_appearance(app);
@@ -235,6 +242,7 @@ void update_desktop_app(DesktopApp& app) {
   if (std::exchange(app.close_requested, false)) hide_main_window(app);
   read_token_status(app);
   tick_every_second(app);
+  read_port_conflicts(app);
   if (app.window_visible && !app.quitting) draw_layers(app);
 }
 

@@ -6,8 +6,10 @@
 #include "desktop/history_card.hpp"
 #include "desktop/input_guard.hpp"
 #include "desktop/pairing_form.hpp"
+#include "desktop/port_conflicts.hpp"
 #include "desktop/tray.hpp"
 #include "signing/service.hpp"
+#include "updates/updates.hpp"
 
 namespace vezuz_izev {
 
@@ -57,6 +59,18 @@ struct DesktopApp {
   std::optional<std::string> remote_status;
   bool remote_reconnecting = false;
 
+  std::optional<StagedUpdate> update_ready;
+  std::optional<std::string> update_notice;
+  std::optional<std::string> update_error;
+  bool show_update_dialog = false;
+  bool opening_installer = false;
+
+  std::optional<PortWatch> port_watch;
+  PortConflicts port_conflicts;
+  bool stopping_programs = false;
+  std::optional<std::string> restart_error;
+  std::optional<std::filesystem::path> program_to_restart;
+
   std::optional<std::string> history_error;
   std::optional<std::string> reconciliation_error;
   std::optional<std::string> cancel_error;
@@ -70,6 +84,8 @@ struct DesktopApp {
   Background store_work{[this] { ui_commands->wake(); }};
   Background desktop_work{[this] { ui_commands->wake(); }};
   Background file_choosers{[this] { ui_commands->wake(); }};
+  Background update_check{[this] { ui_commands->wake(); }};
+  Background last_acts{[this] { ui_commands->wake(); }};  // what ends the window when it succeeds
 
   bool is_dark() const;
 };

@@ -140,6 +140,10 @@ void draw_icon(ImDrawList& canvas, Icon icon, ImVec2 centre, float size, ImU32 c
       pen.box({-9, -7.5F}, {9, 7.5F}, 2, 2);
       pen.line({-9, -3.5F}, {9, -3.5F}, 2);
       break;
+    case Icon::renew:
+      pen.arc({0, 0}, 7, 10, 320, 2);
+      pen.stroke({{6.5F, -9}, {6.5F, -3.5F}, {1, -3.5F}}, 2);
+      break;
     case Icon::power:
       pen.arc({0, 1}, 8, -55, 235, 2);
       pen.line({0, -9}, {0, 0}, 2);

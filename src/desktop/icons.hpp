@@ -23,6 +23,7 @@ enum class Icon {
   link,
   window,
   power,
+  renew,
   page,
 };
 

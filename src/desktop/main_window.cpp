@@ -8,7 +8,9 @@
 
 #include "desktop/drawing.hpp"
 #include "desktop/focus.hpp"
+#include "desktop/port_conflict_panel.hpp"
 #include "desktop/tabs.hpp"
+#include "desktop/update_dialog.hpp"
 #include "settings/settings.hpp"
 
 namespace vezuz_izev {
@@ -67,16 +69,23 @@ float draw_status_line(const std::string& status) {
   return ImGui::GetItemRectMax().y + pt(10);
 }
 
-float about_header(float bottom) {
-  const float top = bottom - pt(16) - text_size("Direr", PRODUCT).y;
+float about_header(float bottom, const std::optional<StagedUpdate>& update, bool& update_clicked) {
+  const float line = text_size("Direr", PRODUCT).y;
+  const float row = update ? pt(UPDATE_BUTTON_HEIGHT) : line;
+  const float top = bottom - pt(16) - row;
   ImGui::SetCursorScreenPos({0, top});
   separator();
-  ImGui::SetCursorScreenPos({pt(16), top + pt(8)});
+  ImGui::SetCursorScreenPos({pt(16), top + pt(8) + std::floor((row - line) / 2)});
   text("Direr", PRODUCT);
   next_in_row(12);
   vertical_separator();
   next_in_row(12);
   text(fmt::format("Build {}", settings::BUILD_TIME), {.colour = palette::STATUS});
+  if (!update) return top;
+  next_in_row(12);
+  vertical_separator();
+  ImGui::SetCursorScreenPos({ImGui::GetItemRectMax().x + pt(12), top + pt(8)});
+  update_clicked = update_button(*update);
   return top;
 }
 
@@ -130,8 +139,10 @@ std::optional<MainTab> main_tabs(MainTab selected_tab) {
 }
 
 void central_panel(const DesktopApp& app, MainWindowActions& actions) {
+  actions.force_stop = port_conflict_panel(app);
   for (const auto* error : {&app.reconciliation_error, &app.history_error, &app.cancel_error})
     if (*error) text(**error, {.colour = palette::RED});
+  if (app.update_notice) text(*app.update_notice, {.colour = palette::NOTICE_GREEN});
   actions.tab = main_tabs(app.selected_tab);
   separator();
   if (app.remote_status) {
@@ -173,7 +184,7 @@ MainWindowActions draw_main_window(const DesktopApp& app) {
 
   actions.menu = draw_menu_button(app);
   const float top = draw_status_line(app.status);
-  const float bottom = about_header(size.y);
+  const float bottom = about_header(size.y, app.update_ready, actions.update);
   draw_background({0, top}, {size.x, bottom});
   // Its margin lies inside, where a focus ring is not cut off.
   ImGui::SetCursorScreenPos({0, top});

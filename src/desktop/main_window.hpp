@@ -11,6 +11,8 @@ struct MainWindowActions {
   std::optional<MainTab> tab;
   std::optional<std::string> cancel_request;    // its identifier
   std::optional<std::string> disconnect_share;  // its key
+  bool update = false;
+  bool force_stop = false;
 };
 MainWindowActions draw_main_window(const DesktopApp& app);
 

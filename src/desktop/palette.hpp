@@ -110,5 +110,12 @@ inline constexpr Shade WARNING_DIMMING = same({0, 0, 0, 120});
 inline constexpr Shade WARNING_HEADING{{255, 170, 170}, {185, 35, 35}};
 inline constexpr Shade WARNING_TEXT{{255, 220, 220}, {140, 35, 35}};
 
+// Updates and port conflicts
+inline constexpr Shade UPDATE_ERROR = same({0xCD, 0x41, 0x41});
+inline constexpr Shade CONFLICT_CARD{{100, 35, 45, 220}, {255, 238, 238, 225}};
+inline constexpr Shade CONFLICT_CARD_STROKE{{245, 105, 115}, {205, 55, 55}};
+inline constexpr Shade CONFLICT_HEADING{{255, 190, 195}, {185, 35, 35}};
+inline constexpr Shade CONFLICT_TEXT{{255, 215, 218}, {155, 35, 35}};
+
 }  // namespace palette
 }  // namespace vezuz_izev

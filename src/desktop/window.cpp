@@ -13,6 +13,7 @@
 #include "desktop/drawing.hpp"
 #include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
+#include "desktop/update_dialog.hpp"
 #include "remote/remote.hpp"
 
 namespace vezuz_izev {
@@ -261,7 +262,7 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
 
 }  // namespace
 
-Result<> run_native_ui(UiStartInputs inputs) {
+Result<UiEnding> run_native_ui(UiStartInputs inputs) {
   auto dark = std::async(std::launch::async, [] { return detect_dark_mode(); });
   auto window = NativeWindow::open(inputs.icon);
   if (!window) return pass_on(window);
@@ -282,6 +283,10 @@ Result<> run_native_ui(UiStartInputs inputs) {
   inputs.commands->set_waker(EventWait::wake);
   app.token_monitor->request_repaint = [commands = inputs.commands] { commands->wake(); };
   start_watching_tokens(inputs, app.token_monitor);
+  app.port_watch.emplace(inputs.required_ports, [commands = inputs.commands] { commands->wake(); });
+  app.update_ready = inputs.staged_update;
+  app.show_update_dialog = app.update_ready.has_value();
+  if (inputs.update_state_path) look_for_update(app, *inputs.update_state_path);
 
   (*window)->show_window(false);
   run_frames(**window, app);
@@ -290,7 +295,7 @@ Result<> run_native_ui(UiStartInputs inputs) {
   app.approvals.refuse_all();
   inputs.commands->set_waker({});
   inputs.commands->close();
-  return {};
+  return UiEnding{app.program_to_restart};
 }
 
 }  // namespace vezuz_izev

@@ -1,11 +1,13 @@
 #include "startup/application.hpp"
 
+#include <cstdio>
 #include <thread>
 
-#include "desktop/desktop.hpp"
 #include "remote/remote.hpp"
 #include "startup/endpoints.hpp"
 #include "startup/local_trust.hpp"
+#include "telemetry/telemetry.hpp"
+#include "updates/updates.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -29,6 +31,13 @@ Startup prepare_localhost_tls(AppConfig& config) {
         trusted.error().message);
   config.localhost_tls = std::move(*pair);
   return {};
+}
+
+std::optional<StagedUpdate> find_staged_update(const std::filesystem::path& state_path) {
+  const auto staged = load_staged_update(state_path);
+  if (!staged)
+    std::fputs(("automatic update state was ignored: " + staged.error().message + '\n').c_str(), stderr);
+  return staged.value_or(std::nullopt);
 }
 
 Result<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
@@ -70,8 +79,12 @@ Startup start_endpoints(Runtime& runtime, Endpoints& endpoints, EndpointInputs i
 
 }  // namespace
 
-Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens) {
-  if (auto prepared = prepare_localhost_tls(config); !prepared) return prepared;
+std::expected<UiEnding, std::string> run_application(AppConfig config,
+                                                     std::shared_ptr<DriverAdapter> tokens) {
+  if (auto prepared = prepare_localhost_tls(config); !prepared) return pass_on(prepared);
+  start_telemetry(config.state_path);
+  const auto update_state_path = auto_update_disabled() ? std::nullopt : std::optional(config.state_path);
+  const auto staged_update = update_state_path ? find_staged_update(*update_state_path) : std::nullopt;
 
   auto icon = load_application_icon();
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
@@ -92,16 +105,19 @@ Startup run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens)
   Runtime runtime;
   Endpoints endpoints;
   if (auto started = start_endpoints(runtime, endpoints, {config, service, remote_sharing}); !started)
-    return started;
+    return pass_on(started);
 
   const auto window = run_native_ui({.commands = commands,
                                      .service = service,
                                      .remote_sharing = remote_sharing,
                                      .icon = std::move(*icon),
-                                     .viri_driver_enabled = config.viri_driver_enabled});
+                                     .viri_driver_enabled = config.viri_driver_enabled,
+                                     .required_ports = required_ports(config),
+                                     .staged_update = staged_update,
+                                     .update_state_path = update_state_path});
   runtime.run(endpoints.stop());
   if (!window) return std::unexpected("could not open the native window: " + window.error().message);
-  return {};
+  return *window;
 }
 
 }  // namespace vezuz_izev

@@ -3,6 +3,7 @@
 #include <expected>
 #include <string>
 
+#include "desktop/desktop.hpp"
 #include "drivers/driver_adapter.hpp"
 #include "startup/command_line.hpp"
 
@@ -11,6 +12,6 @@ namespace vezuz_izev {
 // The agent itself: opens its state, serves pages and programs, shows the window, and takes all of it down
 // again when the person quits. Call it on the thread where GTK was initialised. An error says, for people,
 // why it could not start.
-std::expected<void, std::string> run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens);
+std::expected<UiEnding, std::string> run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens);
 
 }  // namespace vezuz_izev

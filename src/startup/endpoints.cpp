@@ -126,6 +126,25 @@ const EndpointTable& endpoint_table() {
   return table;
 }
 
+std::set<std::uint16_t> required_ports(const AppConfig& config) {
+  const std::pair<bool, std::vector<std::uint16_t>> groups[] = {
+      {true, {config.api_port}},
+      {config.viri_legacy_enabled, config.viri_legacy_ports},
+      {config.localhost_tls.has_value(), {4000, 4001, 4002, 4003, 4433}},  // EPayment247 and VNPT-CA
+      {config.dichvucong_enabled, {config.dichvucong_port}},
+      {config.ct_hub_enabled, {config.ct_hub_port}},
+      {config.efy_enabled, {config.efy_port}},
+      {config.pkcs11_enabled, {config.pkcs11_port}},
+      {config.ecus_enabled, {config.ecus_port}},
+      {true, {19898, 16080}},         // the invoice hubs
+      {true, {20001, 20002, 20005}},  // PDF and XML signing, remote pairing
+  };
+  std::set<std::uint16_t> required;
+  for (const auto& [wanted, ports] : groups)
+    if (wanted) required.insert(ports.begin(), ports.end());
+  return required;
+}
+
 Task<std::expected<void, std::string>> Endpoints::start(EndpointInputs inputs) {
   const auto executor = co_await asio::this_coro::executor;
   for (const EndpointRow& row : table_.starts) {

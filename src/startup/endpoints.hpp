@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "signing/service.hpp"
 #include "startup/command_line.hpp"
 #include "startup/listeners.hpp"
@@ -52,6 +54,9 @@ struct EndpointTable {
 };
 
 const EndpointTable& endpoint_table();
+
+// Where pages and programs look for the endpoints that are wanted.
+std::set<std::uint16_t> required_ports(const AppConfig& config);
 
 class Endpoints {
  public:

@@ -19,7 +19,8 @@ unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_STATE_HOME WAYLAND_DISPLAY DBUS_SESSION_
 export VEZUZ_IZEV_TELEMETRY_DISABLED=1 VEZUZ_IZEV_AUTO_UPDATE_DISABLED=1
 mkdir -m 700 "$HOME" "$TMPDIR" "$XDG_RUNTIME_DIR"
 
-Xvfb -displayfd 3 -screen 0 1280x900x24 3>"$scratch/display" 2>/dev/null &
+# Without -noreset it starts over when its last client leaves, and turns away who comes just then.
+Xvfb -noreset -displayfd 3 -screen 0 1280x900x24 3>"$scratch/display" 2>/dev/null &
 started+=($!)
 until [ -s "$scratch/display" ]; do sleep 0.05; done
 DISPLAY=:$(cat "$scratch/display")

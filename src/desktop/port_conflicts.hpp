@@ -1,0 +1,48 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+// Other programs that listen where pages and programs expect the agent.
+namespace vezuz_izev {
+
+using Ports = std::set<std::uint16_t>;
+
+struct PortConflict {
+  std::uint16_t port;
+  std::uint32_t pid;
+  std::string command;
+
+  auto operator<=>(const PortConflict&) const = default;
+};
+using PortConflicts = std::set<PortConflict>;
+
+// Looks at the ports again and again, on a thread of its own. While nobody else listens there, it starts no
+// program.
+class PortWatch {
+ public:
+  // `changed` is called on that thread, and never once the destructor has returned.
+  PortWatch(Ports ports, std::function<void()> changed,
+            std::chrono::milliseconds interval = std::chrono::seconds(2));
+  ~PortWatch();
+  PortWatch(const PortWatch&) = delete;
+  PortWatch& operator=(const PortWatch&) = delete;
+
+  void set_paused(bool paused);  // when the pause ends, it looks at once
+  PortConflicts conflicts() const;
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+// Ends those of the processes that still hold their port: first it asks them, and a moment later it does not.
+// It blocks for that moment.
+void force_stop(const PortConflicts& conflicts);
+
+}  // namespace vezuz_izev
