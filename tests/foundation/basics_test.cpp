@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <clocale>
+#include <filesystem>
+
 #include "foundation/crypto.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/secret.hpp"
@@ -68,6 +71,18 @@ TEST(Time, is_shown_in_the_zone_of_the_place_and_day) {
   EXPECT_EQ(format_local(*parse_rfc3339("2026-01-05T02:04:09Z"), "%d/%m/%Y %H:%M:%S"), "04/01/2026 21:04:09");
   EXPECT_EQ(format_local(*parse_rfc3339("2026-07-05T02:04:09Z"), "%d/%m/%Y %H:%M:%S"), "04/07/2026 22:04:09");
   ::unsetenv("TZ");
+}
+
+TEST(Time, names_months_in_english_on_a_vietnamese_desktop) {
+  const std::filesystem::path folder = std::filesystem::path(::testing::TempDir()) / new_uuid();
+  std::filesystem::create_directory(folder);
+  ASSERT_EQ(std::system(("localedef -i vi_VN -f UTF-8 " + (folder / "vi_VN").string()).c_str()), 0);
+  ::setenv("LOCPATH", folder.c_str(), 1);
+  EXPECT_NE(std::setlocale(LC_TIME, "vi_VN"), nullptr);
+  EXPECT_EQ(format_utc(*parse_rfc3339("2026-05-03T00:00:00Z"), "%b %e"), "May  3");
+  std::setlocale(LC_TIME, "C");
+  ::unsetenv("LOCPATH");
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Crypto, opens_only_what_was_sealed) {

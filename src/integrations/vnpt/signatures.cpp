@@ -38,6 +38,11 @@ Result<VnptHash> parse_vnpt_hash(std::string_view text) {
   return failure(INVALID_INPUT, "hash must be 20-byte SHA-1 or 32-byte SHA-256");
 }
 
+// A page may send megabytes in place of a digest.
+Task<Result<VnptHash>> decode_hash(std::string text) {
+  return run_blocking([text = std::move(text)] { return parse_vnpt_hash(text); });
+}
+
 Task<Result<Bytes>> decode_pdf(std::string text) {
   return run_blocking([text = std::move(text)]() -> Result<Bytes> {
     auto pdf = decode_base64(trim(text));
@@ -98,7 +103,7 @@ Task<Result<std::string>> sign_item(const Signer& signer, std::string_view list,
                       fmt::format("unsupported VNPT {} type: {}", list, shorten(type, LONGEST_QUOTED_TYPE)));
   std::string kind = fmt::format("vnpt:{}:{}:{}", list, type, position);
   if (type == "hash") {
-    auto hash = parse_vnpt_hash(data);
+    auto hash = co_await decode_hash(std::move(data));
     if (!hash) co_return pass_on(hash);
     co_return co_await sign_vnpt_hash(signer, std::move(kind), *hash);
   }
@@ -114,7 +119,7 @@ Task<std::string> write_list(JsonArray replies) {
 }  // namespace
 
 Task<Result<std::string>> carry_out(PageSession& page, HashSignature command) {
-  auto hash = parse_vnpt_hash(command.digest);
+  auto hash = co_await decode_hash(std::move(command.digest));
   if (!hash) co_return pass_on(hash);
   auto certificate = co_await select_vnpt_certificate(page);
   if (!certificate) co_return pass_on(certificate);
