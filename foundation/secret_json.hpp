@@ -5,6 +5,13 @@
 
 namespace vezuz_izev {
 
+// For a text that had to arrive in an ordinary string, which is wiped.
+inline SecretText take_secret(std::string&& text) {
+  SecretText secret = SecretText::copy_of(text);
+  wipe(std::span(text));
+  return secret;
+}
+
 // A JSON text that may hold a password. Ordinary values would leave copies of it in memory that was given
 // back, so the texts stay in the source until somebody asks for one.
 class SecretJson {

@@ -1,6 +1,7 @@
 #include "startup/endpoints.hpp"
 
 #include "api/api.hpp"
+#include "integrations/minvoice/minvoice.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
 #include "integrations/vnpt/vnpt.hpp"
@@ -65,6 +66,16 @@ Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
   return EndpointHandle(executor, std::move(*sockets), viri_legacy_rules(inputs.service));
 }
 
+constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibility endpoint: ";
+
+template <MinvoiceFlavor flavor>
+Result<EndpointHandle> start_minvoice_hub(const asio::any_io_executor& executor,
+                                          const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("D-Erazado", std::array{minvoice_port(flavor)});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), minvoice_rules(inputs.service, flavor));
+}
+
 Result<EndpointHandle> start_pdf_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
   auto sockets = bind_first_free_port("PDF signer", std::array{PDF_SIGNER_PORT});
   if (!sockets) return pass_on(sockets);
@@ -114,6 +125,9 @@ const EndpointTable& endpoint_table() {
                "could not start VNPT compatibility endpoint: "},
               {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
                "could not start VIRI KYSO compatibility endpoint: "},
+              {minvoice_com_vn, always, start_minvoice_hub<MinvoiceFlavor::com_vn>, passed_over,
+               MINVOICE_FAILURE},
+              {minvoice_net, always, start_minvoice_hub<MinvoiceFlavor::net>, passed_over, MINVOICE_FAILURE},
               {pdf_signer, always, start_pdf_signer, passed_over, "could not start PDF signer endpoint: "},
               {xml_signer, always, start_xml_signer, passed_over, "could not start XML signer endpoint: "},
               {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,

@@ -29,6 +29,12 @@ class RawClient {
   bool connected() const { return connected_; }
   void leave() { socket_.close(); }
 
+  // The server sees a client that has left, and what it does then can still be read.
+  RawClient& stop_sending() {
+    ::shutdown(socket_.get(), SHUT_WR);
+    return *this;
+  }
+
   RawClient& send(std::string_view text) {
     while (!text.empty()) {
       const ssize_t sent = ::send(socket_.get(), text.data(), text.size(), MSG_NOSIGNAL);

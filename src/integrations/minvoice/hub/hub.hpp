@@ -1,0 +1,39 @@
+#pragma once
+
+#include "integrations/minvoice/hub/invocation.hpp"
+#include "net/server.hpp"
+
+// A SignalR 2 hub (protocol 1.5) over WebSockets and long polling, with one method and one callback. An
+// invocation is acknowledged at once; its answer follows whenever it is ready, on whichever transport the
+// page has by then.
+namespace vezuz_izev::minvoice {
+
+struct HubDialect {
+  std::string_view name;
+  std::string_view method;
+  std::string_view callback;
+  std::span<const std::string_view> origins;  // the pages that may invoke, as `origin_is_listed` reads them
+};
+
+struct HubTimes {
+  Milliseconds keep_alive = std::chrono::seconds(20);
+  Milliseconds long_poll = std::chrono::seconds(55);
+};
+
+struct HubCall {
+  HubInvocation invocation;
+  bool names_our_method;  // else it asks for another hub or method
+  std::string origin;     // canonical
+  std::string connection_token;
+
+  // Fires when the page says that it has gone. A lost socket does not say so, since pages reconnect; nor does
+  // a token's eviction, which any website can bring about.
+  std::shared_ptr<CancellationSignal> cancellation;
+};
+
+// Runs as a task of its own for each invocation. Its text is the callback's one argument.
+using HubHandler = std::function<Task<std::string>(HubCall call)>;
+
+ListenerRules hub_rules(const HubDialect& dialect, HubHandler handler, HubTimes times);
+
+}  // namespace vezuz_izev::minvoice

@@ -1,0 +1,72 @@
+#include "integrations/minvoice/hub/state.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
+
+namespace vezuz_izev::minvoice {
+namespace {
+
+Task<> dispatch(HubPage page, HubInvocation invocation) {
+  const HubDialect& dialect = page.hub->dialect;
+  const bool is_ours =
+      equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
+  std::string answer = co_await page.hub->handler(
+      {std::move(invocation), is_ours, page.origin, page.connection->token, page.connection->aborted});
+  page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
+}
+
+}  // namespace
+
+std::string HubState::register_connection() {
+  const auto connection = std::make_shared<HubConnection>(new_uuid());
+  std::lock_guard lock(mutex_);
+  if (connections_.size() == HUB_CONNECTION_CAPACITY) connections_.pop_front();
+  connections_.push_back(connection);
+  return connection->token;
+}
+
+Result<std::shared_ptr<HubConnection>> HubState::check_connection_token(std::string_view token) const {
+  const auto uuid = parse_uuid(token);
+  if (!uuid)
+    return failure("invalid_connection_token", "D-Erazado SignalR connectionToken is missing or invalid");
+  const std::string canonical = format_uuid(*uuid);
+  std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find(connections_, canonical, &HubConnection::token);
+  if (found == connections_.end())
+    return failure("unknown_connection_token",
+                   "D-Erazado SignalR connectionToken was not issued by negotiate");
+  return *found;
+}
+
+void HubState::forget(const std::shared_ptr<HubConnection>& connection) {
+  std::lock_guard lock(mutex_);
+  std::erase(connections_, connection);
+}
+
+std::string HubState::init_message() {
+  return write_json(JsonObject{{"C", next_hub_cursor()}, {"M", JsonArray()}, {"S", 1}});
+}
+
+std::string HubState::resume_message() {
+  return write_json(JsonObject{{"C", next_hub_cursor()}, {"M", JsonArray()}});
+}
+
+std::string HubState::callback_message(std::string argument) {
+  const JsonObject call{
+      {"A", JsonArray{Json(std::move(argument))}}, {"H", dialect.name}, {"M", dialect.callback}};
+  return write_json(JsonObject{{"C", next_hub_cursor()}, {"M", JsonArray{Json(call)}}});
+}
+
+std::string HubState::next_hub_cursor() {
+  return fmt::format("d-{0},0|M,{0}", ++next_message_id_);
+}
+
+void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation) {
+  spawn(runtime_of(executor), dispatch(std::move(page), std::move(invocation)));
+}
+
+}  // namespace vezuz_izev::minvoice

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "integrations/minvoice/hub/connection.hpp"
+#include "integrations/minvoice/hub/hub.hpp"
+
+namespace vezuz_izev::minvoice {
+
+inline constexpr std::size_t HUB_CONNECTION_CAPACITY = 256;
+
+// What the routes and sessions of one listener share. Safe from any thread.
+class HubState {
+ public:
+  HubState(const HubDialect& dialect, HubHandler handler, HubTimes times)
+      : dialect(dialect), handler(std::move(handler)), times(times) {}
+
+  const HubDialect dialect;
+  const HubHandler handler;
+  const HubTimes times;
+
+  // Gives the new token. The oldest one makes room; whoever still holds its connection goes on with it.
+  std::string register_connection();
+  Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
+  void forget(const std::shared_ptr<HubConnection>& connection);
+
+  // Each message has the listener's next cursor.
+  std::string init_message();
+  std::string resume_message();
+  std::string callback_message(std::string argument);
+
+ private:
+  std::string next_hub_cursor();
+
+  std::atomic<std::uint64_t> next_message_id_ = 0;
+  mutable std::mutex mutex_;
+  std::deque<std::shared_ptr<HubConnection>> connections_;  // the oldest first
+};
+
+// A page whose token and origin were checked.
+struct HubPage {
+  std::shared_ptr<HubState> hub;
+  std::shared_ptr<HubConnection> connection;
+  std::string origin;
+};
+
+// Starts the handler and does not wait for it. Its answer is queued for the page.
+void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation);
+
+}  // namespace vezuz_izev::minvoice

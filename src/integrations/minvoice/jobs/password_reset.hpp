@@ -1,0 +1,12 @@
+#pragma once
+
+#include "integrations/minvoice/hub/hub.hpp"
+#include "signing/service.hpp"
+
+namespace vezuz_izev::minvoice {
+
+// The older pages have one command: a signature that shows who may reset an account's password. Gives the
+// reply.
+Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> service, HubCall call);
+
+}  // namespace vezuz_izev::minvoice

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct zip;
+struct zip_file;
+
+// An archive in memory that somebody else has made. What reading it costs is known beforehand.
+namespace vezuz_izev::minvoice {
+
+struct ZipCloser {
+  void operator()(zip* archive) const;
+  void operator()(zip_file* entry) const;
+};
+
+// Must not outlive its archive.
+class ZipEntry {
+ public:
+  std::string name;  // UTF-8
+  std::uint64_t compressed_size = 0;
+  std::uint64_t declared_size = 0;
+
+  bool is_directory() const { return name.ends_with('/') || name.ends_with('\\'); }
+
+  // The file's name without its folders and its ".xml"; nothing for another kind of entry.
+  std::optional<std::string_view> xml_stem() const;
+
+  // Takes memory for the declared size, so judge that first. Nothing when the data are damaged or of another
+  // size.
+  std::optional<std::string> read();
+
+ private:
+  friend class ZipArchive;
+  std::unique_ptr<zip_file, ZipCloser> data_;
+};
+
+class ZipArchive {
+ public:
+  struct Refusal {
+    std::optional<std::size_t> too_many_entries;  // how many; none: it is no archive
+  };
+
+  // The bytes must outlive the archive.
+  static std::expected<ZipArchive, Refusal> open(std::string_view bytes, std::size_t most_entries);
+
+  std::size_t size() const;
+
+  // Nothing for one that is encrypted, or neither stored nor deflated.
+  std::optional<ZipEntry> entry(std::size_t index);
+
+ private:
+  std::unique_ptr<zip, ZipCloser> archive_;
+};
+
+}  // namespace vezuz_izev::minvoice

@@ -1,0 +1,172 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "foundation/encoding.hpp"
+#include "integrations/minvoice/minvoice.hpp"
+#include "tests/support/invoice_service.hpp"
+#include "tests/support/signing_setup.hpp"
+
+namespace vezuz_izev::minvoice {
+namespace {
+
+using ::testing::HasSubstr;
+using testing::invoice_id;
+using testing::InvoicePage;
+using testing::text_at;
+
+Json json(std::string_view text) {
+  return parse_json(text).value();
+}
+
+class Commands : public ::testing::Test {
+ protected:
+  // The code and the message of the reply to these arguments.
+  std::string outcome(std::string_view arguments) {
+    page.invoke("HandlerHub", "processMessage", *json(arguments).array());
+    const Json reply = json(page.answer());
+    return text_at(reply, {"code"}) + " " + text_at(reply, {"message"});
+  }
+
+  std::string legacy(std::string_view arguments) {
+    old_page.invoke("invoicehub", "execCommand", *json(arguments).array());
+    return old_page.answer();
+  }
+
+  testing::SigningSetup setup;
+  Runtime runtime;
+  testing::Listener hub{runtime, minvoice_rules(setup.service, MinvoiceFlavor::net)};
+  testing::Listener old_hub{runtime, minvoice_rules(setup.service, MinvoiceFlavor::com_vn)};
+  InvoicePage page{hub};
+  InvoicePage old_page{old_hub, "https://a.d-erazado-com-vn.example"};
+};
+
+TEST_F(Commands, each_hub_serves_its_own_pages_and_tokens) {
+  const auto enter = [](testing::Listener& at, const std::string& token, const char* origin) {
+    return at
+        .handshake("/signalr/connect?transport=webSockets&connectionToken=" + token, {{"Origin", origin}})
+        .substr(0, 3);
+  };
+  EXPECT_EQ(enter(hub, page.token, "https://hoadon.d-erazado-com-vn.example"), "101");
+  EXPECT_EQ(enter(hub, page.token, "https://a.d-erazado-com-vn.example"), "403");
+  EXPECT_EQ(enter(old_hub, old_page.token, "https://a.d-erazado-net.example"), "403");
+  EXPECT_EQ(enter(hub, old_page.token, "https://a.d-erazado-net.example"), "400");
+}
+
+TEST_F(Commands, an_envelope_is_read_in_every_form_that_pages_use) {
+  const std::string read =
+      "9001 D-Erazado command has no implemented adapter and contains no InvoiceIdArray/Id: X";
+  const std::string invalid = "-1 D-Erazado command envelope is invalid";
+  const auto with_cookie = [](std::size_t size) {
+    return fmt::format(R"([[["{}","","u"],["X"]]])", std::string(size, 'c'));
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {R"([{"BrowserInfo":{"LinkApi":""},"PlugCommand":{"CommandName":"\u00a0X ","Id":null},"More":1}])",
+       read},
+      {R"([" [[\"\",\"\",\"u\"],[\"X\",[],null]] ", "ignored"])", read},
+      {R"([{"BrowserInfo":null,"BrowserInfo":{"LinkApi":""},"PlugCommand":["X"]}])", read},
+      {R"(["{\"BrowserInfo\":[\"\",\"\",\"\"],\"PlugCommand\":[\"X\"],\"PlugCommand\":[\"X\"]}"])", invalid},
+      {R"([[["",""],["X"]]])", invalid},
+      {R"([[["","","u"],["X"],1]])", invalid},
+      {R"([[{"LinkApi":"","Pass":null},["X"]]])", invalid},
+      {R"([[["","","u"],["X",null]]])", invalid},
+      {R"([[["","","u"],{"CommandName":"X","TaxCode":null,"taxCode":"1"}]])", invalid},
+      {R"(["no JSON"])", invalid},
+      {"[7]", invalid},
+      {"[]", "-1 D-Erazado command is missing"},
+      {with_cookie(65'536), read},
+      {with_cookie(65'537), "-1 D-Erazado browser information exceeds the supported size"},
+  };
+  for (const auto& [arguments, expected] : cases)
+    EXPECT_EQ(outcome(arguments), expected) << arguments.substr(0, 200);
+}
+
+TEST_F(Commands, the_first_fault_of_a_command_is_its_answer_and_nobody_is_asked) {
+  const std::string one = '"' + invoice_id(1) + '"', two = '"' + invoice_id(2) + '"';
+  const std::pair<std::string, std::string> cases[] = {
+      {R"(" ")", "D-Erazado command name is invalid"},
+      {'"' + std::string(129, 'n') + '"', "D-Erazado command name is invalid"},
+      {R"("SignInvoices")", "D-Erazado signing command requires a document ID"},
+      {R"("SignSS04",["x"],"x")", "D-Erazado Id and InvoiceIdArray identify different documents"},
+      {fmt::format(R"("SignSS04",[{0},{1}],{0})", one, two),
+       "D-Erazado Id and InvoiceIdArray identify different documents"},
+      {R"("SignSS04",["x","y"])", "this D-Erazado signing command requires exactly one document ID"},
+      {R"("SignInvoices",)" + write_json(std::vector<std::string>(257, "x")),
+       "D-Erazado signing requires between 1 and 256 invoice IDs"},
+      {R"("SignInvoices",[],"3fa85f6457174562b3fc000000000001")",
+       "D-Erazado signing command contains an invalid invoice ID"},
+      {R"("StatementInvoiceBuyer",["x"])", "D-Erazado signing command contains an invalid invoice ID"},
+      {fmt::format(R"("StatementInvoiceBuyer",[{}])", one), "StatementInvoiceBuyer requires a valid taxCode"},
+      {fmt::format(R"("StatementInvoiceBuyer",[],{},null,"0101234567-01")", one),
+       "StatementInvoiceBuyer requires a valid taxCode"},
+      {fmt::format(R"("signinvoices",[{}],"ignored")", one),
+       "D-Erazado command contains invoice IDs, but no safe signing adapter is implemented: signinvoices"},
+  };
+  for (const auto& [command, message] : cases)
+    EXPECT_EQ(outcome(fmt::format(R"([[["","","u"],[{}]]])", command)), "-1 " + message)
+        << command.substr(0, 200);
+  EXPECT_TRUE(setup.user->dialogs().empty());
+}
+
+TEST_F(Commands, a_pages_text_cannot_steer_the_terminal) {
+  ::testing::internal::CaptureStderr();
+  page.invoke("HandlerHub", "\x1b[2J\nok\u009b", {});
+  EXPECT_THAT(page.answer(), ::testing::StartsWith(R"({"code":9001,)"));
+  EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+            "D-Erazado command is not supported: HandlerHub.\uFFFD[2J\uFFFDok\uFFFD\n");
+}
+
+TEST_F(Commands, token_info_describes_the_certificate_that_the_person_chooses) {
+  const auto identity = testing::make_identity({.common_name = "Công ty Hai", .serial_hex = "77"}, 1);
+  const auto second = setup.backend->plug_in(identity, "2");
+  setup.user->follow([&](const ConfirmationRequest&) { return testing::choice_of(second.token_id); });
+
+  const JsonObject token{{"Issuer", identity.certificate.issuer()},
+                         {"NotAfter", rfc3339(*identity.certificate.not_after(), 0)},
+                         {"NotBefore", rfc3339(*identity.certificate.not_before(), 0)},
+                         {"SerialNumber", "77"},
+                         {"Subject", identity.certificate.subject()}};
+  EXPECT_EQ(
+      page.ask({{"CommandName", "TokenInfo"}, {"Id", "not looked at"}}),
+      R"({"code":1,"message":"Successful","errorName":null,"data":{"command":"TokenInfo","status":true,"token":)" +
+          write_json(token) + "}}");
+  EXPECT_EQ(setup.user->dialogs().back().title, "D-Erazado yêu cầu chọn chứng thư số");
+
+  setup.user->follow([](const ConfirmationRequest&) { return testing::refusal(); });
+  EXPECT_EQ(
+      page.ask({{"CommandName", "TokenInfo"}}),
+      R"({"code":-1,"message":"local operator rejected certificate selection","errorName":null,"data":null})");
+}
+
+TEST_F(Commands, a_password_reset_signs_tax_code_and_account_as_they_are) {
+  const auto certificate = Certificate::parse(setup.token.certificate_der).value();
+  for (const char* payload :
+       {R"({"MST":"01<2","USERNAME":"kế & toán","account":"no"})", R"("[\"01<2\",\"\",\"kế & toán\"]")"}) {
+    const std::string reply = legacy(fmt::format(R"(["ResetPassByTokenAPI",{}])", payload));
+    const std::string signature = text_at(json(reply), {"sign"});
+    EXPECT_EQ(reply, fmt::format("{{\n  \"certSerial\": \"{}\",\n  \"ok\": true,\n  \"sign\": \"{}\"\n}}",
+                                 certificate.serial(), signature));
+    const auto digest =
+        sha1(as_bytes("<Data><MST>01<2</MST><Account>kế & toán</Account><Signatures></Signatures></Data>"));
+    EXPECT_TRUE(certificate.verifies(DigestKind::sha1, digest, decode_base64(signature).value()));
+  }
+  EXPECT_THAT(setup.user->dialogs().back().content.value(),
+              HasSubstr("D-Erazado ResetPassByTokenAPI · MST 01<2 · tài khoản kế & toán"));
+}
+
+TEST_F(Commands, the_older_pages_hear_why_nothing_was_signed) {
+  setup.user->follow([](const ConfirmationRequest&) { return testing::refusal(); });
+  const std::pair<const char*, const char*> cases[] = {
+      {R"(["SignInvoices"])", "D-Erazado command is not supported: SignInvoices"},
+      {"[1]", "D-Erazado command is not supported: "},
+      {R"(["ResetPassByTokenAPI"])", "D-Erazado payload is missing"},
+      {R"(["ResetPassByTokenAPI",{"mst":"1","MST":"1"}])", "D-Erazado payload is invalid"},
+      {R"(["ResetPassByTokenAPI",["1",null]])", "D-Erazado payload is invalid"},
+      {R"(["ResetPassByTokenAPI",{"mst":" "}])", "MST is required"},
+      {R"(["ResetPassByTokenAPI",{"mst":"1"}])", "local operator rejected the D-Erazado signing request"},
+  };
+  for (const auto& [arguments, message] : cases)
+    EXPECT_EQ(legacy(arguments), fmt::format("{{\n  \"error\": \"{}\"\n}}", message)) << arguments;
+}
+
+}  // namespace
+}  // namespace vezuz_izev::minvoice
