@@ -90,7 +90,7 @@ TEST_F(Frame, an_oversized_body_is_413_on_one_port_and_400_on_the_other) {
   const std::string text = "Failed to buffer the request body: length limit exceeded";
   const auto plain = post(xml, "", {{"Content-Length", "25165825"}, {"X-Signer-Origin", "-"}});
   EXPECT_EQ(fmt::format("{} {}", plain.status, plain.body), "413 " + text);
-  EXPECT_EQ(verdict(post(pdf, std::string(37'049'686, ' '))), "400 Requester invalid_json: " + text);
+  EXPECT_EQ(verdict(post(pdf, "", {{"Content-Length", "37049686"}})), "400 Requester invalid_json: " + text);
 }
 
 TEST_F(Frame, only_the_pdf_service_says_where_the_json_is_wrong) {

@@ -1,3 +1,4 @@
+#include "foundation/text.hpp"
 #include "services/xades.hpp"
 #include "tests/services/program.hpp"
 #include "tests/support/judges.hpp"
@@ -114,21 +115,27 @@ TEST_F(XmlService, a_repeated_identifier_conflicts) {
   EXPECT_THAT(verdict(post(xml, xml_body("<a></a>", "r1"))), StartsWith("409 Requester request_id_conflict"));
 }
 
-TEST_F(XmlService, checks_what_a_shared_token_answers) {
+TEST_F(XmlService, takes_only_an_rsa_sha256_signature) {
+  backend->tamper = [](auto& signatures) { signatures.front().algorithm = "RSA/SHA-1"; };
+  EXPECT_THAT(verdict(post(xml, xml_body("<a></a>"))),
+              StartsWith("422 Responder unsupported_signing_algorithm"));
+  backend->tamper = [](auto& signatures) { signatures.front().signature.clear(); };
+  EXPECT_THAT(verdict(post(xml, xml_body("<a></a>"))), StartsWith("500 Responder invalid_signature"));
+}
+
+TEST_F(XmlService, a_shared_token_must_name_the_certificate_that_stands_in_the_signature) {
   TokenCertificateEntry shared = token;
   shared.token_id = "remote:1";
   shared.remote = true;
-  service->remote_tokens->entries[shared.token_id] = {
-      shared, token.token_id, {"http://localhost:3000"}, std::make_shared<SoftwareHolder>(backend)};
-  using Change = void (*)(TokenSignature&);
-  for (const auto& [change, expected] : std::initializer_list<std::pair<Change, std::string>>{
-           {[](TokenSignature& it) { it.signer_fingerprint.insert(2, ":"); }, "200"},
-           {[](TokenSignature& it) { it.signer_fingerprint = "00"; }, "409 Responder certificate_mismatch"},
-           {[](TokenSignature& it) { it.algorithm = "RSA/SHA-1"; },
-            "422 Responder unsupported_signing_algorithm"},
-           {[](TokenSignature& it) { it.signature.clear(); }, "500 Responder invalid_signature"},
-       }) {
-    backend->tamper = [&](std::vector<TokenSignature>& signatures) { change(signatures.front()); };
+  backend->tamper = [&](auto& signatures) {
+    signatures.front().signer_fingerprint = shared.certificate_fingerprint;
+  };
+  for (const auto& [fingerprint, expected] :
+       {std::pair{ascii_lower(token.certificate_fingerprint).insert(2, ":"), "200"},
+        {std::string(64, 'A'), "409 Responder certificate_mismatch"}}) {
+    shared.certificate_fingerprint = fingerprint;
+    service->remote_tokens->entries[shared.token_id] = {
+        shared, token.token_id, {"http://localhost:3000"}, std::make_shared<SoftwareHolder>(backend)};
     EXPECT_THAT(verdict(post(xml, xml_body("<a></a>"), {{"X-Signer-Token-Id", "remote:1"}})),
                 StartsWith(expected));
   }
