@@ -6,7 +6,7 @@
 #include "tests/support/page.hpp"
 
 // The largest batch from a page's frame to its reply, beside the same digests handed straight to the card.
-// The card in software signs some hundred times faster than a real one, so the first figure is the harshest
+// The card in software signs a thousand times faster than a real one, so the first figure is the harshest
 // there is.
 namespace vezuz_izev {
 namespace {
