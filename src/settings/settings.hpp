@@ -36,6 +36,10 @@ inline constexpr std::string_view MINVOICE_NET_SUBDOMAINS = "https://*.d-erazado
 inline constexpr std::string_view MINVOICE_COM_VN_SUBDOMAINS = "https://*.d-erazado-com-vn.example";
 inline constexpr std::string_view MINVOICE_PORTAL_ORIGIN = "https://hoadon.d-erazado-com-vn.example";
 
+// The namespace in which the EFY portal looks for the time of a signature.
+inline constexpr std::string_view EFY_SIGNING_TIME_NAMESPACE =
+    "http://ebhxh.efy.example/#signatureProperties";
+
 // The websites that an integration serves.
 inline constexpr std::array TAX_PORTAL_ORIGINS{TAX_PUBLIC_SERVICE_ORIGIN, CUSTOMS_SUBDOMAINS,
                                                TAX_FILING_ORIGIN};

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 
@@ -14,6 +15,12 @@ Result<std::string> parse_certificate_serial(std::string_view text) {
   if (!digits) return failure("invalid_certificate_serial", "certificate serial must be hexadecimal");
   if (digits->empty()) return failure("invalid_certificate_serial", "certificate serial is empty");
   return std::string(without_leading_zeros(*digits));
+}
+
+std::string normalize_hex_serial(std::string_view text) {
+  std::string digits = ascii_upper(text);
+  std::erase_if(digits, [](char character) { return !hex_digit(character); });
+  return digits.erase(0, digits.find_first_not_of('0'));
 }
 
 std::optional<std::string> decimal_certificate_serial(std::string_view serial) {

@@ -1,6 +1,7 @@
 #include "startup/endpoints.hpp"
 
 #include "api/api.hpp"
+#include "integrations/efy_com_vn/efy_com_vn.hpp"
 #include "integrations/minvoice/minvoice.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
@@ -76,6 +77,16 @@ Result<EndpointHandle> start_minvoice_hub(const asio::any_io_executor& executor,
   return EndpointHandle(executor, std::move(*sockets), minvoice_rules(inputs.service, flavor));
 }
 
+bool efy_wanted(const AppConfig& config) {
+  return config.efy_enabled;
+}
+
+Result<EndpointHandle> start_efy(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("EFY-eBHXH", std::array{inputs.config.efy_port});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), efy_com_vn_rules(inputs.service));
+}
+
 Result<EndpointHandle> start_pdf_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
   auto sockets = bind_first_free_port("PDF signer", std::array{PDF_SIGNER_PORT});
   if (!sockets) return pass_on(sockets);
@@ -128,6 +139,7 @@ const EndpointTable& endpoint_table() {
               {minvoice_com_vn, always, start_minvoice_hub<MinvoiceFlavor::com_vn>, passed_over,
                MINVOICE_FAILURE},
               {minvoice_net, always, start_minvoice_hub<MinvoiceFlavor::net>, passed_over, MINVOICE_FAILURE},
+              {efy, efy_wanted, start_efy, passed_over, "could not start EFY-eBHXH endpoint: "},
               {pdf_signer, always, start_pdf_signer, passed_over, "could not start PDF signer endpoint: "},
               {xml_signer, always, start_xml_signer, passed_over, "could not start XML signer endpoint: "},
               {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,

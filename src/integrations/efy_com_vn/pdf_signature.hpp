@@ -1,0 +1,11 @@
+#pragma once
+
+#include "dialect/dialect.hpp"
+#include "integrations/efy_com_vn/requests.hpp"
+
+namespace vezuz_izev::efy_com_vn {
+
+// Gives the reply. The signature never has a timestamp, and one IdSession is bound to one PDF for good.
+Task<Result<std::string>> carry_out(PageSession& page, EfyPdfSignRequest request);
+
+}  // namespace vezuz_izev::efy_com_vn
