@@ -153,6 +153,25 @@ TEST_F(Commands, a_password_reset_signs_tax_code_and_account_as_they_are) {
               HasSubstr("D-Erazado ResetPassByTokenAPI · MST 01<2 · tài khoản kế & toán"));
 }
 
+TEST_F(Commands, an_invocation_id_stands_for_one_payload_until_the_page_reconnects) {
+  const auto sign = [](testing::Page& socket, int tax_code) {
+    socket.send(
+        fmt::format(R"(["InvoiceHub","execCommand",["ResetPassByTokenAPI",{{"mst":"{}"}}],0])", tax_code));
+    std::string frame;
+    while (!frame.contains("resCommand")) frame = write_json(socket.reply());
+    return frame;
+  };
+  EXPECT_THAT(sign(old_page.socket, 1), HasSubstr("certSerial"));
+  EXPECT_THAT(sign(old_page.socket, 2), HasSubstr("already bound"));
+
+  old_page.socket.send(std::string(300'000, ' '));
+  old_page.socket.next();  // the hub has ended the session
+  testing::Page again =
+      old_hub.open("/signalr/reconnect?transport=webSockets&connectionToken=" + old_page.token,
+                   {{"Origin", "https://a.d-erazado-com-vn.example"}});
+  EXPECT_THAT(sign(again, 2), HasSubstr("certSerial"));
+}
+
 TEST_F(Commands, the_older_pages_hear_why_nothing_was_signed) {
   setup.user->follow([](const ConfirmationRequest&) { return testing::refusal(); });
   const std::pair<const char*, const char*> cases[] = {

@@ -24,7 +24,10 @@ struct HubCall {
   HubInvocation invocation;
   bool names_our_method;  // else it asks for another hub or method
   std::string origin;     // canonical
-  std::string connection_token;
+
+  // A UUID under which the page uses each invocation id once: its token, and a new one after each reconnect
+  // of its socket, when it counts from zero again.
+  std::string numbering;
 
   // Fires when the page says that it has gone. A lost socket does not say so, since pages reconnect; nor does
   // a token's eviction, which any website can bring about.

@@ -1,5 +1,7 @@
 #include "integrations/minvoice/hub/session.hpp"
 
+#include "foundation/encoding.hpp"
+
 namespace vezuz_izev::minvoice {
 namespace {
 
@@ -69,6 +71,7 @@ class Session {
 }  // namespace
 
 Task<> run_minvoice_ws_session(HubPage page, SessionStart start, WebSocket socket) {
+  if (start == SessionStart::resumed) page.numbering = new_uuid();
   Session session(co_await asio::this_coro::executor, std::move(page), std::move(socket));
   co_await session.run(start);
 }

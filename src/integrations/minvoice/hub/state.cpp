@@ -15,7 +15,7 @@ Task<> dispatch(HubPage page, HubInvocation invocation) {
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
   std::string answer = co_await page.hub->handler(
-      {std::move(invocation), is_ours, page.origin, page.connection->token, page.connection->aborted});
+      {std::move(invocation), is_ours, page.origin, page.numbering, page.connection->aborted});
   page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
 }
 

@@ -40,6 +40,7 @@ struct HubPage {
   std::shared_ptr<HubState> hub;
   std::shared_ptr<HubConnection> connection;
   std::string origin;
+  std::string numbering = connection->token;
 };
 
 // Starts the handler and does not wait for it. Its answer is queued for the page.

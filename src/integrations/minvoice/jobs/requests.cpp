@@ -121,7 +121,7 @@ Result<> check_browser_info_size(const BrowserInfo& browser) {
 
 std::string build_client_request_id(std::string_view prefix, const HubCall& call) {
   const auto& id = call.invocation.invocation_id;
-  if (id && is_plain_identifier(*id)) return fmt::format("{}:{}:{}", prefix, call.connection_token, *id);
+  if (id && is_plain_identifier(*id)) return fmt::format("{}:{}:{}", prefix, call.numbering, *id);
   return fmt::format("{}:{}", prefix, new_uuid());
 }
 
