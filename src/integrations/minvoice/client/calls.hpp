@@ -17,8 +17,7 @@ Task<Result<std::string>> fetch_invoice_serial(const MinvoiceApiSession& session
 Task<Result<std::string>> download_invoice_zip(const MinvoiceApiSession& session,
                                                std::vector<std::string> invoice_ids, bool from_cash_register);
 
-// The service keeps what it has handed out, and would hand the same out again. Nothing can be done if this
-// fails.
+// The service would hand out again what it has cached. Nothing can be done if this fails.
 Task<> delete_invoice_xml_cache(const MinvoiceApiSession& session, std::vector<std::string> invoice_ids);
 
 // One document in UTF-8.

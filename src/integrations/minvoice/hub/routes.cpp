@@ -186,8 +186,7 @@ constexpr HubRoute ROUTES[] = {
     {"/signalr/ping", handle_signalr_ping},           {"/signalr/abort", handle_signalr_abort},
 };
 
-// Polls bring their last cursor in a small form. A larger body is not even read, since any website may send
-// it.
+// Polls bring their last cursor in a small form. A larger body is not read: any website may send it.
 constexpr std::size_t IGNORED_BODY_LIMIT = 4 << 10;
 
 Route ignoring_body(const char* path, Method method, HttpHandler handler) {

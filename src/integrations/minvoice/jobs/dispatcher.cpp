@@ -52,8 +52,7 @@ Result<CommandEnvelope> read_command(const HubInvocation& invocation) {
   return std::move(*envelope);
 }
 
-// None only for a command that we do not know. The order of the checks decides what a page with two faults
-// hears.
+// None only for an unknown command. The order of the checks decides what a page with two faults hears.
 Result<std::vector<std::string>> document_ids(const PlugCommand& command,
                                               const DocumentKind* single_document) {
   std::vector<std::string> ids = command.invoice_ids;

@@ -5,8 +5,7 @@
 
 namespace vezuz_izev::minvoice {
 
-// The older pages have one command: a signature that shows who may reset an account's password. Gives the
-// reply.
+// The older pages' one command: a signature that shows who may reset a password. Gives the reply.
 Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> service, HubCall call);
 
 }  // namespace vezuz_izev::minvoice

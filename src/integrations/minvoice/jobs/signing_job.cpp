@@ -125,8 +125,7 @@ Task<Result<std::vector<std::string>>> SigningJob::sign(const Prepared& document
   auto batch = co_await sign_sha1_digest_batch(std::move(caller), std::move(digests), trace_);
   if (!batch) co_return failure("signing_failed", std::move(batch.error().message));
 
-  // The documents will name the certificate that was chosen before the download, and the token may be another
-  // by now.
+  // The documents will name the certificate that was chosen, and the token may be another by now.
   stage_ = "validate_signature";
   if (batch->signatures_base64.size() != documents.size() ||
       !same_certificate_serial(batch->certificate.serial, signer.serial))

@@ -30,8 +30,7 @@ class ZipEntry {
   // The file's name without its folders and its ".xml"; nothing for another kind of entry.
   std::optional<std::string_view> xml_stem() const;
 
-  // Takes memory for the declared size, so judge that first. Nothing when the data are damaged or of another
-  // size.
+  // Takes memory for the declared size, so judge that first. Nothing for damaged data, or another size.
   std::optional<std::string> read();
 
  private:
