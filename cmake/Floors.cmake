@@ -4,6 +4,15 @@ add_compile_options(-U__DEPRECATED)
 add_compile_definitions(
   BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION BOOST_ASIO_NO_DEPRECATED)
 
+# The PKCS#11 module is loaded by other programs, so the sanitizer's runtime must be a library of its own.
+if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-${CMAKE_SYSTEM_PROCESSOR}.so
+    OUTPUT_VARIABLE sanitizer OUTPUT_STRIP_TRAILING_WHITESPACE)
+  cmake_path(GET sanitizer PARENT_PATH sanitizer_folder)
+  add_link_options(-shared-libasan LINKER:-rpath,${sanitizer_folder})
+  add_compile_definitions(SANITIZER_LIBRARY="${sanitizer}")
+endif()
+
 # Floors include each other by folder: "foundation/json.hpp", "signing/signing.hpp".
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/src)
 

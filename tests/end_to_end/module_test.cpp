@@ -13,9 +13,9 @@ using ::testing::AllOf;
 using ::testing::HasSubstr;
 
 // A module that was built with the sanitizer can be loaded only where that came first.
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZER_LIBRARY
 constexpr const char* PREPARATION =
-    "export ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD='libasan.so.8 libstdc++.so.6'";
+    "export ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD='" SANITIZER_LIBRARY " libstdc++.so.6'";
 #else
 constexpr const char* PREPARATION = ":";
 #endif

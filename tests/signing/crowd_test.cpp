@@ -24,7 +24,7 @@ std::size_t crowd_size() {
 }
 
 // A sanitizer reserves far more memory than can be searched.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
 constexpr bool MEMORY_CAN_BE_SEARCHED = false;
 #else
 constexpr bool MEMORY_CAN_BE_SEARCHED = true;
