@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <set>
 
 #include "foundation/text.hpp"
@@ -10,6 +11,12 @@ namespace vezuz_izev {
 
 bool mentions_doctype_or_entity(std::string_view xml) {
   return xml.contains("<!DOCTYPE") || xml.contains("<!ENTITY");
+}
+
+bool is_simple_xml_name(std::string_view name) {
+  const auto may_begin = [](char c) { return is_ascii_letter(c) || c == '_'; };
+  const auto may_follow = [&](char c) { return may_begin(c) || is_ascii_digit(c) || c == '-' || c == '.'; };
+  return !name.empty() && may_begin(name.front()) && std::ranges::all_of(name, may_follow);
 }
 
 bool is_id_attribute(std::string_view name) {

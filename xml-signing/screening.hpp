@@ -13,6 +13,9 @@ namespace vezuz_izev {
 // "<!DOCTYPE" or "<!ENTITY" anywhere, inside comments and CDATA too.
 bool mentions_doctype_or_entity(std::string_view xml);
 
+// How pages may name an element: an ASCII letter or "_", then also digits, "-" and "."; so without a prefix.
+bool is_simple_xml_name(std::string_view name);
+
 // Id, ID, id, p:Id and so on; xmlns:id declares a prefix and is none.
 bool is_id_attribute(std::string_view name);
 

@@ -63,6 +63,12 @@ std::optional<Certificate> certificate_of(const SelectedCertificate& selected) {
   return der ? Certificate::parse(*der) : std::nullopt;
 }
 
+Result<Certificate> chosen_certificate(const SelectedCertificate& selected) {
+  auto certificate = certificate_of(selected);
+  if (!certificate) return failure("invalid_certificate", "certificate is not valid X.509");
+  return std::move(*certificate);
+}
+
 std::string first_common_name(const DistinguishedName& name) {
   const auto found = std::ranges::find_if(name, [](const NameAttribute& attribute) {
     return attribute.type == COMMON_NAME_TYPE && attribute.is_common_text();

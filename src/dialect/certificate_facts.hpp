@@ -10,6 +10,7 @@ namespace vezuz_izev {
 
 // Nothing when it is no X.509 certificate, which only a paired machine can bring about.
 std::optional<Certificate> certificate_of(const SelectedCertificate& selected);
+Result<Certificate> chosen_certificate(const SelectedCertificate& selected);  // the same, in the usual words
 
 // For `name_text(certificate.subject_name(), style)`; the examples show one name. But for the last, a damaged
 // text makes the whole name "<X509Error: Invalid X.509 name>".

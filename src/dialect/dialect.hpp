@@ -7,3 +7,4 @@
 
 #include "dialect/certificate_facts.hpp"  // what plug-ins say about a certificate
 #include "dialect/local_files.hpp"        // a file that the person chooses, or a page names
+#include "dialect/signed_digest.hpp"      // what the token has answered, before it goes into a document

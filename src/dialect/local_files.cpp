@@ -1,7 +1,9 @@
 #include "dialect/local_files.hpp"
 
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <cerrno>
 
@@ -11,13 +13,41 @@
 namespace vezuz_izev {
 namespace {
 
-std::optional<std::string> read_now(const std::filesystem::path& path) {
+using std::filesystem::path;
+using Status = struct stat;
+
+std::unexpected<ServiceError> file_failure(int number = errno) {
+  return failure("file_unusable", std::generic_category().message(number));
+}
+
+Result<> require_regular(const Status& status) {
+  if (S_ISDIR(status.st_mode)) return file_failure(EISDIR);
+  if (!S_ISREG(status.st_mode)) return failure("file_unusable", "Not a regular file");
+  return {};
+}
+
+struct RegularFile {
+  Descriptor descriptor;
+  Status status{};
+};
+
+Result<RegularFile> open_regular(const path& path, int access) {
   // The system would read the name up to its zero byte; and opening a device may already do something.
-  if (path.native().contains('\0') || !is_file(path)) return std::nullopt;
-  const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY)};
-  struct stat status{};
-  if (file.get() < 0 || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-  if (std::cmp_greater(status.st_size, LARGEST_LOCAL_FILE)) return std::nullopt;
+  if (path.native().contains('\0')) return file_failure(EINVAL);
+  RegularFile file;
+  if (::stat(path.c_str(), &file.status) != 0) return file_failure();
+  if (auto regular = require_regular(file.status); !regular) return pass_on(regular);
+  file.descriptor = Descriptor(::open(path.c_str(), access | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  if (file.descriptor.get() < 0 || ::fstat(file.descriptor.get(), &file.status) != 0) return file_failure();
+  if (auto regular = require_regular(file.status); !regular) return pass_on(regular);
+  return file;
+}
+
+Result<std::string> read_now(const path& path) {
+  auto opened = open_regular(path, O_RDONLY);
+  if (!opened) return pass_on(opened);
+  const auto& [file, status] = *opened;
+  if (std::cmp_greater(status.st_size, LARGEST_LOCAL_FILE)) return file_failure(EFBIG);
 
   // No further than the size that it tells: some of the kernel's regular files have no end.
   std::string content(static_cast<std::size_t>(status.st_size), '\0');
@@ -25,12 +55,109 @@ std::optional<std::string> read_now(const std::filesystem::path& path) {
   while (size < content.size()) {
     const auto count = ::read(file.get(), content.data() + size, content.size() - size);
     if (count < 0 && errno == EINTR) continue;
-    if (count < 0) return std::nullopt;
+    if (count < 0) return file_failure();
     if (count == 0) break;
     size += static_cast<std::size_t>(count);
   }
   content.resize(size);
   return content;
+}
+
+Result<> require_unchanged(const path& path, std::string_view as_read) {
+  auto now = read_now(path);
+  if (!now) return pass_on(now);
+  if (*now != as_read) return failure("file_changed", "the file was changed while it was being signed");
+  return {};
+}
+
+// A new file beside the one that it will replace; it is removed unless it has done so.
+class Successor {
+ public:
+  explicit Successor(path target)
+      : target_(std::move(target)), name_(target_.parent_path() / ".vezuz-izev.XXXXXX") {}
+  ~Successor() {
+    if (file_.get() >= 0) ::unlink(name_.c_str());
+  }
+
+  // With both of these `errno` says why not.
+  bool create_like(const RegularFile& old) {
+    file_ = Descriptor(::mkostemp(name_.data(), O_CLOEXEC));
+    return file_.get() >= 0 && take_owner(old.status) && take_rights(old);
+  }
+  bool write(std::string_view content) {
+    return write_all(file_.get(), content) && ::fsync(file_.get()) == 0;
+  }
+
+  Result<> take_over() {
+    if (::rename(name_.c_str(), target_.c_str()) != 0) return file_failure();
+    file_.close();
+    ::fsync(Descriptor(::open(target_.parent_path().c_str(), O_RDONLY | O_CLOEXEC)).get());
+    return {};
+  }
+
+ private:
+  // Only what differs is set: the file system of a memory stick may know neither owners nor modes.
+  bool take_owner(const Status& old) {
+    if (::fstat(file_.get(), &status_) != 0) return false;
+    return (status_.st_uid == old.st_uid && status_.st_gid == old.st_gid) ||
+           ::fchown(file_.get(), old.st_uid, old.st_gid) == 0;
+  }
+
+  // Without its access list, the mode would give the whole group what the list gave to one colleague.
+  bool take_rights(const RegularFile& old) {
+    constexpr const char* ACCESS_LIST = "system.posix_acl_access";
+    std::vector<char> list(XATTR_SIZE_MAX);
+    const auto size = ::fgetxattr(old.descriptor.get(), ACCESS_LIST, list.data(), list.size());
+    if (size <= 0)
+      ::fremovexattr(file_.get(), ACCESS_LIST);  // one that the folder hands down
+    else if (::fsetxattr(file_.get(), ACCESS_LIST, list.data(), static_cast<std::size_t>(size), 0) != 0)
+      return false;
+    return status_.st_mode == old.status.st_mode || ::fchmod(file_.get(), old.status.st_mode & ALLPERMS) == 0;
+  }
+
+  path target_;
+  std::string name_;
+  Descriptor file_;
+  Status status_{};
+};
+
+// What reaches beyond the old end goes first, so that a full disk is met before an old byte is lost.
+Result<> write_in_place(int file, std::size_t old_size, std::string_view content) {
+  const auto write_at = [&](std::size_t offset, std::string_view piece) {
+    return ::lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, piece);
+  };
+  const auto cut_at = [&](std::size_t size) { return ::ftruncate(file, static_cast<off_t>(size)) == 0; };
+
+  const std::size_t overlap = std::min(old_size, content.size());
+  if (!write_at(overlap, content.substr(overlap)) || ::fsync(file) != 0) {
+    auto failed = file_failure();
+    cut_at(old_size);
+    return failed;
+  }
+  if (!write_at(0, content.substr(0, overlap)) || !cut_at(content.size()) || ::fsync(file) != 0)
+    return file_failure();
+  return {};
+}
+
+Result<> rewrite_now(const path& named, std::string_view as_read, std::string_view content) {
+  std::error_code unresolved;
+  const path target = std::filesystem::canonical(named, unresolved);
+  if (unresolved == std::errc::no_such_file_or_directory) {
+    const auto created = create_private_file(named, content);
+    return created ? Result<>() : file_failure(created.error().reason.value());
+  }
+  if (unresolved) return file_failure(unresolved.value());
+
+  // A rename would not mind that the file is write-protected.
+  auto old = open_regular(target, O_WRONLY);
+  if (!old) return pass_on(old);
+
+  Successor successor(target);
+  const bool is_created = successor.create_like(*old);
+  const bool is_forbidden = !is_created && (errno == EACCES || errno == EPERM || errno == EROFS);
+  if (!is_forbidden && !(is_created && successor.write(content))) return file_failure();
+  if (auto unchanged = require_unchanged(target, as_read); !unchanged) return unchanged;
+  return is_created ? successor.take_over() : write_in_place(old->descriptor.get(), as_read.size(), content);
 }
 
 }  // namespace
@@ -45,8 +172,14 @@ Task<Result<FileChoice>> choose_local_file(SigningService& service, FileChooserM
   co_return std::move(*choice);
 }
 
-Task<std::optional<std::string>> read_regular_file(std::filesystem::path path) {
+Task<Result<std::string>> read_regular_file(std::filesystem::path path) {
   return run_blocking([path = std::move(path)] { return read_now(path); });
+}
+
+Task<Result<>> rewrite_regular_file(std::filesystem::path path, std::string as_read, std::string content) {
+  return run_blocking([path = std::move(path), as_read = std::move(as_read), content = std::move(content)] {
+    return rewrite_now(path, as_read, content);
+  });
 }
 
 }  // namespace vezuz_izev

@@ -1,6 +1,9 @@
 #include "dialect/local_files.hpp"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
+
+#include <csignal>
 
 #include "tests/support/home.hpp"
 #include "tests/support/signing_setup.hpp"
@@ -47,6 +50,80 @@ TEST_F(LocalFiles, are_read_only_when_they_have_an_end) {
   for (const std::string& path : std::initializer_list<std::string>{pipe, huge, "/dev/zero", home, file + "x",
                                                                     file + '\0' + ".txt", ""})
     EXPECT_FALSE(runtime.run(read_regular_file(path))) << path;
+}
+
+// "done", or why not.
+std::string rewrite(const std::filesystem::path& file, std::string as_read, std::string content) {
+  Runtime runtime;
+  const auto outcome = runtime.run(rewrite_regular_file(file, std::move(as_read), std::move(content)));
+  return outcome ? "done" : outcome.error().message;
+}
+
+constexpr uid_t NOBODY = 65534;
+
+auto files_in(const std::filesystem::path& folder) {
+  return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+TEST_F(LocalFiles, keep_mode_owner_and_links_when_they_are_rewritten) {
+  const auto file = home / "hồ sơ" / (std::string(251, 'a') + ".xml"), link = home / "link.xml";
+  write(file, "old");
+  std::filesystem::create_symlink(file, link);
+  const uid_t owner = ::getuid() == 0 ? NOBODY : ::getuid();
+  ASSERT_EQ(::chown(file.c_str(), owner, static_cast<gid_t>(-1)) | ::chmod(file.c_str(), 0664), 0);
+
+  EXPECT_EQ(rewrite(link, "odd", "new"), "the file was changed while it was being signed");
+  EXPECT_EQ(read(file), "old");
+  EXPECT_EQ(rewrite(link, "old", "new"), "done");
+  EXPECT_EQ(read(file), "new");
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  struct stat status{};
+  ASSERT_EQ(::stat(file.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 07777, 0664);
+  EXPECT_EQ(status.st_uid, owner);
+  EXPECT_EQ(files_in(file.parent_path()), 1);
+
+  EXPECT_EQ(rewrite(home / "moved away.xml", "old", "new"), "done");
+  EXPECT_EQ(read(home / "moved away.xml"), "new");
+}
+
+// For a child process: an ordinary user, on a disk where no file grows beyond 1,000 bytes. It says the
+// outcome.
+void rewrite_on_small_disk(const std::filesystem::path& file, std::string content, sighandler_t when_full) {
+  const rlimit small{1000, 1000}, no_core{0, 0};
+  if (::setrlimit(RLIMIT_FSIZE, &small) != 0 || ::setrlimit(RLIMIT_CORE, &no_core) != 0) std::_Exit(1);
+  if (::getuid() == 0 && (::setgid(NOBODY) != 0 || ::setuid(NOBODY) != 0)) std::_Exit(1);
+  std::signal(SIGXFSZ, when_full);
+  std::fputs(rewrite(file, "old text", std::move(content)).c_str(), stderr);
+  std::_Exit(0);
+}
+
+TEST_F(LocalFiles, stay_whole_when_the_disk_is_full_or_the_writer_is_killed) {
+  const auto file = home / "tờ khai.xml";
+  const std::string too_much(2000, 'x');
+  const auto ends = ::testing::ExitedWithCode(0);
+  write(file, "old text");
+  if (::getuid() == 0)
+    ASSERT_EQ(::chown(home.c_str(), NOBODY, NOBODY) | ::chown(file.c_str(), NOBODY, NOBODY), 0);
+
+  EXPECT_EXIT(rewrite_on_small_disk(file, too_much, SIG_IGN), ends, "File too large");
+  EXPECT_EQ(files_in(home), 1);
+  EXPECT_EXIT(rewrite_on_small_disk(file, too_much, SIG_DFL), ::testing::KilledBySignal(SIGXFSZ), "");
+  ::chmod(file.c_str(), 0444);
+  EXPECT_EXIT(rewrite_on_small_disk(file, "new", SIG_IGN), ends, "Permission denied");
+  EXPECT_EQ(read(file), "old text");
+
+  // A folder that takes no new file.
+  ::chmod(file.c_str(), 0644);
+  ::chmod(home.c_str(), 0500);
+  EXPECT_EXIT(rewrite_on_small_disk(file, too_much, SIG_IGN), ends, "File too large");
+  EXPECT_EQ(read(file), "old text");
+  for (const std::string content : {"new", "new and longer text"}) {
+    write(file, "old text");
+    EXPECT_EXIT(rewrite_on_small_disk(file, content, SIG_IGN), ends, "done");
+    EXPECT_EQ(read(file), content);
+  }
+  ::chmod(home.c_str(), 0700);
 }
 
 }  // namespace
