@@ -1,6 +1,8 @@
 #include "startup/endpoints.hpp"
 
 #include "api/api.hpp"
+#include "foundation/url.hpp"
+#include "integrations/dvc/dvc.hpp"
 #include "integrations/efy_com_vn/efy_com_vn.hpp"
 #include "integrations/minvoice/minvoice.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
@@ -8,6 +10,7 @@
 #include "integrations/vnpt/vnpt.hpp"
 #include "remote/remote.hpp"
 #include "services/services.hpp"
+#include "settings/settings.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -65,6 +68,16 @@ Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
   auto sockets = bind_first_free_port("VIRI legacy", inputs.config.viri_legacy_ports);
   if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), viri_legacy_rules(inputs.service));
+}
+
+bool tax_portal_wanted(const AppConfig& config) {
+  return config.dichvucong_enabled;
+}
+
+Result<EndpointHandle> start_tax_portal(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("tax portal", std::array{inputs.config.dichvucong_port});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), tax_portal_rules(inputs.service));
 }
 
 constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibility endpoint: ";
@@ -136,6 +149,8 @@ const EndpointTable& endpoint_table() {
                "could not start VNPT compatibility endpoint: "},
               {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
                "could not start VIRI KYSO compatibility endpoint: "},
+              {tax_portal, tax_portal_wanted, start_tax_portal, passed_over,
+               "could not start " + parse_url(settings::TAX_PUBLIC_SERVICE_ORIGIN)->host + " endpoint: "},
               {minvoice_com_vn, always, start_minvoice_hub<MinvoiceFlavor::com_vn>, passed_over,
                MINVOICE_FAILURE},
               {minvoice_net, always, start_minvoice_hub<MinvoiceFlavor::net>, passed_over, MINVOICE_FAILURE},
