@@ -23,6 +23,13 @@ bool is_id_attribute(std::string_view name) {
   return equal_ignoring_ascii_case(xml_local_name(name), "id") && xml_prefix(name) != "xmlns";
 }
 
+bool is_relative_namespace(const XmlAttribute& attribute) {
+  if (attribute.name != "xmlns" && xml_prefix(attribute.name) != "xmlns") return false;
+  const std::string name = attribute.value();
+  const std::size_t mark = name.find_first_of(":/?#");
+  return !name.empty() && (mark == name.npos || name[mark] != ':' || !is_ascii_letter(name.front()));
+}
+
 std::string free_xml_id(std::string_view xml, std::string_view wanted,
                         std::optional<std::size_t> except_tag) {
   const auto may_hold_it = [&](std::string_view text) {

@@ -19,6 +19,9 @@ bool is_simple_xml_name(std::string_view name);
 // Id, ID, id, p:Id and so on; xmlns:id declares a prefix and is none.
 bool is_id_attribute(std::string_view name);
 
+// Canonical XML has no form for a namespace name without a scheme, and verifiers give up at one.
+bool is_relative_namespace(const XmlAttribute& attribute);
+
 // `wanted`, or the first of "wanted-2", "wanted-3", ... that no element of the document has as an Id: with
 // two equal Ids neither signature verifies. The tag that begins at `except_tag` does not count.
 std::string free_xml_id(std::string_view xml, std::string_view wanted,

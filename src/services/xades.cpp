@@ -7,7 +7,6 @@
 
 #include "foundation/crypto.hpp"
 #include "foundation/encoding.hpp"
-#include "foundation/text.hpp"
 
 namespace vezuz_izev::services {
 namespace {
@@ -53,14 +52,6 @@ constexpr XmlFaultWords FAULT_WORDS[] = {
 
 std::unexpected<ServiceError> invalid_xml(std::string_view message) {
   return failure("invalid_xml", std::string(message));
-}
-
-// Canonical XML has no form for a namespace name without a scheme, and verifiers give up at one.
-bool is_relative_namespace(const XmlAttribute& attribute) {
-  if (attribute.name != "xmlns" && xml_prefix(attribute.name) != "xmlns") return false;
-  const std::string name = attribute.value();
-  const std::size_t mark = name.find_first_of(":/?#");
-  return !name.empty() && (mark == name.npos || name[mark] != ':' || !is_ascii_letter(name.front()));
 }
 
 Result<XmlCopy> rewrite_xml_for_signing(std::string_view xml) {

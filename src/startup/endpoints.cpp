@@ -2,6 +2,7 @@
 
 #include "api/api.hpp"
 #include "foundation/url.hpp"
+#include "integrations/ct_hub/ct_hub.hpp"
 #include "integrations/dvc/dvc.hpp"
 #include "integrations/efy_com_vn/efy_com_vn.hpp"
 #include "integrations/minvoice/minvoice.hpp"
@@ -125,6 +126,16 @@ Result<EndpointHandle> serve_pkcs11_bridge(const asio::any_io_executor& executor
   return EndpointHandle(executor, std::move(*sockets), *rules);
 }
 
+bool ct_hub_wanted(const AppConfig& config) {
+  return config.ct_hub_enabled;
+}
+
+Result<EndpointHandle> start_ct_hub(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  auto sockets = bind_first_free_port("VUVazovodAvi", std::array{inputs.config.ct_hub_port});
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), ct_hub_rules(inputs.service));
+}
+
 bool ecus_wanted(const AppConfig& config) {
   return config.ecus_enabled;
 }
@@ -159,6 +170,8 @@ const EndpointTable& endpoint_table() {
               {xml_signer, always, start_xml_signer, passed_over, "could not start XML signer endpoint: "},
               {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,
                "could not exclusively own the PKCS#11 bridge port: "},
+              {ct_hub, ct_hub_wanted, start_ct_hub, passed_over,
+               "could not start VUVazovodAvi compatibility endpoint: "},
               {ecus, ecus_wanted, start_ecus, fatal, "could not start ECUS WCF compatibility endpoint: "},
           },
       .stops = {ecus, ct_hub, pkcs11_bridge, xml_signer, minvoice_com_vn, minvoice_net, vnpt, epayment247,
