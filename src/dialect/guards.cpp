@@ -27,4 +27,9 @@ HttpResponse not_found_response() {
   return router_error(404, "not_found", "not found");
 }
 
+HttpResponse plug_in_refusal(unsigned status, std::string_view code, std::string_view message) {
+  return json_response(status,
+                       write_json(JsonObject{{"code", code}, {"message", message}, {"status", false}}));
+}
+
 }  // namespace vezuz_izev

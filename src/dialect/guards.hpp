@@ -19,4 +19,7 @@ inline constexpr std::string_view WRONG_HOST_MESSAGE = "loopback API requires Ho
 HttpResponse wrong_host_response();  // 421
 HttpResponse not_found_response();   // 404
 
+// {"code":…,"message":…,"status":false}
+HttpResponse plug_in_refusal(unsigned status, std::string_view code, std::string_view message);
+
 }  // namespace vezuz_izev

@@ -5,6 +5,7 @@
 #include "integrations/ct_hub/ct_hub.hpp"
 #include "integrations/dvc/dvc.hpp"
 #include "integrations/efy_com_vn/efy_com_vn.hpp"
+#include "integrations/epayment247/epayment247.hpp"
 #include "integrations/minvoice/minvoice.hpp"
 #include "integrations/pkcs11/pkcs11.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
@@ -55,9 +56,15 @@ Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, con
   return EndpointHandle(executor, std::move(*sockets), rules, *identity);
 }
 
+Result<EndpointHandle> start_epayment247(const asio::any_io_executor& executor,
+                                         const EndpointInputs& inputs) {
+  return serve_with_tls(executor, *inputs.config.localhost_tls, "EPayment247", EPAYMENT247_PORTS,
+                        epayment247_rules(inputs.service, inputs.config.state_path));
+}
+
 Result<EndpointHandle> start_vnpt(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  constexpr std::uint16_t PORTS[] = {4433};
-  return serve_with_tls(executor, *inputs.config.localhost_tls, "VNPT", PORTS, vnpt_rules(inputs.service));
+  return serve_with_tls(executor, *inputs.config.localhost_tls, "VNPT", std::array{VNPT_PORT},
+                        vnpt_rules(inputs.service));
 }
 
 bool viri_legacy_wanted(const AppConfig& config) {
@@ -156,6 +163,8 @@ const EndpointTable& endpoint_table() {
               {remote_pairing, always, start_pairing_listener, passed_over,
                "could not start remote token pairing endpoint: "},
               {main_api, always, start_main_api, passed_over, ""},
+              {epayment247, has_localhost_tls, start_epayment247, passed_over,
+               "could not start EPayment247 compatibility endpoint: "},
               {vnpt, has_localhost_tls, start_vnpt, passed_over,
                "could not start VNPT compatibility endpoint: "},
               {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
@@ -184,7 +193,8 @@ std::set<std::uint16_t> required_ports(const AppConfig& config) {
   const std::pair<bool, std::vector<std::uint16_t>> groups[] = {
       {true, {config.api_port}},
       {config.viri_legacy_enabled, config.viri_legacy_ports},
-      {config.localhost_tls.has_value(), {4000, 4001, 4002, 4003, 4433}},  // EPayment247 and VNPT-CA
+      {has_localhost_tls(config), {EPAYMENT247_PORTS.begin(), EPAYMENT247_PORTS.end()}},
+      {has_localhost_tls(config), {VNPT_PORT}},
       {config.dichvucong_enabled, {config.dichvucong_port}},
       {config.ct_hub_enabled, {config.ct_hub_port}},
       {config.efy_enabled, {config.efy_port}},

@@ -1,4 +1,3 @@
-#include "foundation/json.hpp"
 #include "integrations/viri_legacy/session.hpp"
 #include "integrations/viri_legacy/viri_legacy.hpp"
 
@@ -8,8 +7,7 @@ namespace {
 constexpr std::size_t VIRI_MAX_MESSAGE_BYTES = 16 << 10;
 
 std::unexpected<HttpResponse> refuse_origin(std::string_view message) {
-  const JsonObject body{{"code", "OriginNotAllowed"}, {"message", message}, {"status", false}};
-  return std::unexpected(json_response(403, write_json(body)));
+  return std::unexpected(plug_in_refusal(403, "OriginNotAllowed", message));
 }
 
 Admission admit(const HttpRequest& request) {

@@ -7,6 +7,8 @@
 // documents, lists of those, and a file that the person chooses. Only a local token signs.
 namespace vezuz_izev {
 
+inline constexpr std::uint16_t VNPT_PORT = 4433;
+
 // What its listeners serve, over TLS.
 ListenerRules vnpt_rules(std::shared_ptr<SigningService> service);
 
