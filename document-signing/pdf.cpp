@@ -9,7 +9,7 @@
 #include "document-signing/cms.hpp"
 #include "document-signing/signature_field.hpp"
 #include "foundation/encoding.hpp"
-#include "foundation/running_sha256.hpp"
+#include "foundation/running_digest.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {

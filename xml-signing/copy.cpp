@@ -1,32 +1,24 @@
 #include "xml-signing/copy.hpp"
 
-#include <openssl/evp.h>
-
-#include <memory>
-#include <stdexcept>
-
-#include "foundation/crypto.hpp"
+#include "foundation/running_digest.hpp"
 
 namespace vezuz_izev {
 namespace {
 
-void require(bool success) {
-  if (!success) throw std::runtime_error("cryptographic library failed: digest");
+// The canonical form is hashed as it comes, and never held whole.
+template <class Digest>
+XmlResult<Bytes> hash_canonical(std::string_view document, std::optional<std::size_t> element) {
+  RunningDigest<Digest> digest;
+  auto written =
+      write_canonical_xml(document, element, [&](std::string_view piece) { digest.add(as_bytes(piece)); });
+  if (!written) return std::unexpected(std::move(written.error()));
+  return copy_bytes(digest.finish());
 }
 
-// The canonical form is hashed as it comes, and never held whole.
 XmlResult<Bytes> digest_canonical(DigestKind kind, std::string_view document,
                                   std::optional<std::size_t> element) {
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> hash(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-  require(hash && EVP_DigestInit(hash.get(), kind == DigestKind::sha1 ? EVP_sha1() : EVP_sha256()) == 1);
-  bool is_hashed = true;
-  auto written = write_canonical_xml(document, element, [&](std::string_view piece) {
-    is_hashed &= EVP_DigestUpdate(hash.get(), piece.data(), piece.size()) == 1;
-  });
-  if (!written) return std::unexpected(std::move(written.error()));
-  Bytes digest(static_cast<std::size_t>(EVP_MD_CTX_get_size(hash.get())));
-  require(is_hashed && EVP_DigestFinal(hash.get(), digest.data(), nullptr) == 1);
-  return digest;
+  return kind == DigestKind::sha1 ? hash_canonical<Sha1>(document, element)
+                                  : hash_canonical<Sha256>(document, element);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 #include "foundation/descriptor.hpp"
 #include "foundation/files.hpp"
-#include "foundation/running_sha256.hpp"
+#include "foundation/running_digest.hpp"
 #include "net/client.hpp"
 #include "settings/settings.hpp"
 #include "updates/errors.hpp"

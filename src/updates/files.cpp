@@ -8,7 +8,7 @@
 
 #include "foundation/descriptor.hpp"
 #include "foundation/encoding.hpp"
-#include "foundation/running_sha256.hpp"
+#include "foundation/running_digest.hpp"
 #include "updates/errors.hpp"
 
 namespace vezuz_izev::updates {

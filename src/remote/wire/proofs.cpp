@@ -2,7 +2,7 @@
 
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
-#include "foundation/running_sha256.hpp"
+#include "foundation/running_digest.hpp"
 
 namespace vezuz_izev::remote {
 namespace {

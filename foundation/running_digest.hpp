@@ -8,16 +8,19 @@ struct evp_md_ctx_st;
 
 namespace vezuz_izev {
 
-// The SHA-256 of bytes that come piece by piece.
-class RunningSha256 {
+// The `Sha1` or `Sha256` of bytes that come piece by piece.
+template <class Digest>
+class RunningDigest {
  public:
-  RunningSha256();
+  RunningDigest();
 
   void add(ByteView piece);
-  Sha256 finish();
+  Digest finish();
 
  private:
   std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> context_;
 };
+
+using RunningSha256 = RunningDigest<Sha256>;
 
 }  // namespace vezuz_izev
