@@ -1,6 +1,6 @@
 #include "api/cross_origin.hpp"
 
-#include "foundation/json.hpp"
+#include "dialect/guards.hpp"
 #include "foundation/url.hpp"
 
 namespace vezuz_izev::api {
@@ -37,15 +37,9 @@ void add_cors_headers(HttpHeaders& headers, const std::string& origin) {
   headers.set("access-control-allow-private-network", "true");
 }
 
-HttpResponse verify_error_response(unsigned status, const ServiceError& error) {
-  return json_response(
-      status,
-      write_json(JsonObject{{"error", JsonObject{{"code", error.code}, {"message", error.message}}}}));
-}
-
 HttpResponse verify_preflight_response(const HttpRequest& request) {
   const auto origin = parse_request_origin(request.headers, true);
-  if (!origin) return verify_error_response(403, origin.error());
+  if (!origin) return error_response(403, origin.error());
   HttpResponse response{.status = 204};
   add_cors_headers(response.headers, **origin);
   return response;

@@ -12,8 +12,6 @@ Result<std::optional<std::string>> parse_request_origin(const HttpHeaders& heade
 
 void add_cors_headers(HttpHeaders& headers, const std::string& origin);
 
-HttpResponse verify_error_response(unsigned status, const ServiceError& error);
-
 HttpResponse verify_preflight_response(const HttpRequest& request);
 
 }  // namespace vezuz_izev::api

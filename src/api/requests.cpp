@@ -6,6 +6,7 @@
 
 #include "foundation/json.hpp"
 #include "foundation/text.hpp"
+#include "signing/signing.hpp"
 
 namespace vezuz_izev::api {
 namespace {
@@ -82,8 +83,8 @@ Result<ApiMessage> read_sign_pdf(const Json& message, std::string request_id) {
     return invalid("fileName must not contain control characters");
   const Json* length = message.find("byteLength");
   const auto byte_length = length ? length->integer<std::uint64_t>() : std::nullopt;
-  if (!byte_length || *byte_length == 0 || *byte_length > PDF_LIMIT)
-    return invalid(fmt::format("byteLength must be an integer from 1 to {}", PDF_LIMIT));
+  if (!byte_length || *byte_length == 0 || *byte_length > LARGEST_PDF)
+    return invalid(fmt::format("byteLength must be an integer from 1 to {}", LARGEST_PDF));
   auto token_id = optional_token_id(message);
   if (!token_id) return pass_on(token_id);
   auto description = optional_description(message);

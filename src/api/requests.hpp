@@ -13,7 +13,6 @@ namespace vezuz_izev::api {
 
 inline constexpr std::int64_t PROTOCOL = 1;
 inline constexpr std::size_t TEXT_LIMIT = 16384;                // bytes of a text frame
-inline constexpr std::uint64_t PDF_LIMIT = 25 * 1024 * 1024;    // bytes of an uploaded document
 inline constexpr std::size_t MESSAGE_LIMIT = 26 * 1024 * 1024;  // bytes of any frame
 
 struct Hello {

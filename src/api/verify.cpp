@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "api/cross_origin.hpp"
+#include "dialect/guards.hpp"
 #include "foundation/json_record.hpp"
 #include "foundation/text.hpp"
 #include "net/json_body.hpp"
@@ -119,16 +120,16 @@ Json verification_json(const CertificateVerification& verification,
 Task<HttpResponse> judge(const HttpRequest& request, std::shared_ptr<CertificateVerifier> verifier,
                          Milliseconds time_limit) {
   auto body = read_json_body(request, read_body);
-  if (!body) co_return verify_error_response(400, body.error());
+  if (!body) co_return error_response(400, body.error());
 
   const auto verification =
       co_await with_limit(time_limit, verify_certificate(std::move(body->request), std::move(verifier)));
   if (!verification)
-    co_return verify_error_response(
+    co_return error_response(
         504, {"verification_timeout", "certificate verification did not complete within 25 seconds"});
   if (!*verification) {
     const ServiceError& error = verification->error();
-    co_return verify_error_response(error.code == "verifier_busy" ? 429 : 400, error);
+    co_return error_response(error.code == "verifier_busy" ? 429 : 400, error);
   }
   co_return json_response(200, write_json(verification_json(**verification, body->check_at)));
 }
@@ -139,7 +140,7 @@ Task<HttpResponse> handle_verify_certificate(HttpRequest request,
                                              std::shared_ptr<CertificateVerifier> verifier,
                                              Milliseconds time_limit) {
   const auto origin = parse_request_origin(request.headers, false);
-  if (!origin) co_return verify_error_response(403, origin.error());
+  if (!origin) co_return error_response(403, origin.error());
   HttpResponse response = co_await judge(request, std::move(verifier), time_limit);
   if (*origin) add_cors_headers(response.headers, **origin);
   co_return response;

@@ -4,14 +4,6 @@
 #include "signing/origins.hpp"
 
 namespace vezuz_izev {
-namespace {
-
-HttpResponse router_error(unsigned status, std::string_view code, std::string_view message) {
-  const JsonObject error{{"code", code}, {"message", message}};
-  return json_response(status, write_json(JsonObject{{"error", error}}));
-}
-
-}  // namespace
 
 Result<std::string> page_origin(const HttpHeaders& headers, std::string_view when_missing) {
   const auto header = headers.first("origin");
@@ -19,12 +11,17 @@ Result<std::string> page_origin(const HttpHeaders& headers, std::string_view whe
   return validate_origin(is_visible_ascii(*header) ? *header : "");
 }
 
+HttpResponse error_response(unsigned status, const ServiceError& error) {
+  const JsonObject record{{"code", error.code}, {"message", error.message}};
+  return json_response(status, write_json(JsonObject{{"error", record}}));
+}
+
 HttpResponse wrong_host_response() {
-  return router_error(421, "invalid_host", WRONG_HOST_MESSAGE);
+  return error_response(421, {"invalid_host", std::string(WRONG_HOST_MESSAGE)});
 }
 
 HttpResponse not_found_response() {
-  return router_error(404, "not_found", "not found");
+  return error_response(404, {"not_found", "not found"});
 }
 
 HttpResponse plug_in_refusal(unsigned status, std::string_view code, std::string_view message) {

@@ -16,6 +16,7 @@ Result<std::string> page_origin(const HttpHeaders& headers, std::string_view whe
 inline constexpr std::string_view WRONG_HOST_MESSAGE = "loopback API requires Host localhost or 127.0.0.1";
 
 // {"error":{"code":…,"message":…}}
+HttpResponse error_response(unsigned status, const ServiceError& error);
 HttpResponse wrong_host_response();  // 421
 HttpResponse not_found_response();   // 404
 

@@ -17,7 +17,6 @@
 namespace vezuz_izev {
 
 struct AppConfig {
-  std::string app_name = "Direr";
   std::filesystem::path state_path;
   std::vector<std::uint16_t> viri_legacy_ports = {11984, 11985, 12680, 12681, 12683};
   std::optional<LocalhostTlsPair> localhost_tls;  // set once the local trust stands
