@@ -1,9 +1,19 @@
 #include "signing/request_steps.hpp"
 
+#include "foundation/text.hpp"
 #include "signing/pin_cache.hpp"
 
 namespace vezuz_izev {
 namespace {
+
+// Some dialects put a page's text of any length into it. Rows are never deleted, and the window reads the
+// newest hundred every second.
+constexpr std::size_t LONGEST_STORED_DESCRIPTION = 4096;  // characters
+
+std::optional<std::string> stored_description(const SigningCall& call) {
+  if (!call.description) return std::nullopt;
+  return std::string(shorten(*call.description, LONGEST_STORED_DESCRIPTION));
+}
 
 Result<> move_to_signing(const SigningCall& call, const StoredRequest& request) {
   auto updated = call.service->store->update_request_state(request.id(), SigningRequestState::signing);
@@ -64,7 +74,7 @@ Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, 
                                                              .origin = call.origin,
                                                              .token_id = entry.token_id,
                                                              .digest_sha256 = call.bound_value,
-                                                             .description = call.description});
+                                                             .description = stored_description(call)});
   if (!stored) return pass_on(stored);
 
   auto guard = start_request_telemetry(call.service->store, {.request_id = std::move(request_id),

@@ -67,6 +67,14 @@ TEST_F(DigestSigning, gives_a_signature_that_the_certificate_proves) {
   EXPECT_EQ(stored.result_json, signed_digest_json(signed_digest));
 }
 
+TEST_F(DigestSigning, shows_an_endless_description_whole_but_stores_only_its_beginning) {
+  const std::string beginning = std::string(4095, 'a') + "₫";
+  const std::string description = beginning + std::string(1 << 20, 'b');
+  ASSERT_TRUE(runtime_.run(sign_digest(caller(ORIGIN, description), base64(Sha256{}))));
+  EXPECT_EQ(dialog_content().size(), description.size());
+  EXPECT_TRUE(row().description == beginning);
+}
+
 TEST_F(DigestSigning, asks_for_missing_permissions_once) {
   setup_.user->follow([](auto&) { return approval("0000"); });
   EXPECT_EQ(sign().error().code, "pin_incorrect");
