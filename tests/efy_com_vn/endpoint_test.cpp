@@ -91,6 +91,17 @@ TEST_F(Efy, finds_the_first_fault_of_a_filing_before_any_dialog) {
   EXPECT_TRUE(user->dialogs().empty());
 }
 
+TEST_F(Efy, shows_and_quotes_only_the_beginning_of_an_endless_text) {
+  const std::string endless = "'" + std::string(1 << 20, 'a') + "'";
+  for (const std::string& request : {endless, pdf_request("Extension:" + endless)})
+    EXPECT_LT(page.ask(request).size(), 2000);
+  for (const std::string& request :
+       {xml_request("<Hoso><CKy/></Hoso>", "Name:" + endless), pdf_request("Name:" + endless)}) {
+    EXPECT_EQ(text_at(parse_json(page.ask(request)).value(), {"Data", "Name"}).size(), 1 << 20);
+    EXPECT_LT(user->dialogs().back().content->size(), 3000);
+  }
+}
+
 TEST_F(Efy, reads_dates_leniently_but_wants_a_real_one) {
   backend->unplug(token.token_id);
   const auto answer_to = [&](const std::string& date) {

@@ -13,11 +13,11 @@ Task<Result<std::string>> carry_out(PageSession& page, EfyPdfSignRequest request
   if (!signer) co_return pass_on(signer);
 
   Caller caller = page.caller("efy-pdf:" + filing.id_session,
-                              fmt::format("Ký PDF EFY {} · MST {}", filing.name, filing.tax_code),
+                              fmt::format("Ký PDF EFY {} · MST {}", excerpt(filing.name), filing.tax_code),
                               signer->selected.token_id);
   PdfSigningRequest signing{.pdf = std::move(request.pdf),
                             .signature_id = caller.client_request_id,
-                            .file_name = filing.name,
+                            .file_name = std::string(excerpt(filing.name)),
                             .efy_appearance = true,
                             .timestamp_mode = TimestampMode::never};
   auto document = co_await page.exclusively(sign_pdf_for_origin(std::move(caller), std::move(signing)));

@@ -16,6 +16,8 @@ namespace {
 constexpr std::size_t EFY_MAX_PDF_BYTES = 25 << 20;
 constexpr std::size_t EFY_MAX_ID_SESSION_BYTES = 128;
 
+constexpr std::size_t LONGEST_EXCERPT = 1024;
+
 // No document may be this deep, so the rest of a longer path changes nothing but our memory.
 constexpr std::size_t MOST_PATH_NAMES = 1024;
 
@@ -38,7 +40,7 @@ enum class Format { xml, pdf };
 
 // This plug-in has its own word for null.
 std::unexpected<JsonFault> wrong_type(const Json& value, std::string_view expected) {
-  JsonFault fault = json_type_fault(value, expected);
+  JsonFault fault = json_type_fault(value.text() != nullptr ? Json(excerpt(*value.text())) : value, expected);
   if (value.is_null()) fault.message = fmt::format("invalid type: unit value, expected {}", expected);
   return std::unexpected(std::move(fault));
 }
@@ -137,7 +139,8 @@ Result<EfyRequest> read_signing_request(const Json* data) {
     return failure("INVALID_REQUEST", "Data.Extension is required");
   if (equal_ignoring_ascii_case(*extension->text(), "xml")) return visit_xml_sign_data(*data);
   if (equal_ignoring_ascii_case(*extension->text(), "pdf")) return visit_pdf_sign_data(*data);
-  return failure("UNSUPPORTED_FORMAT", "unsupported signing format: " + *extension->text());
+  return failure("UNSUPPORTED_FORMAT",
+                 fmt::format("unsupported signing format: {}", excerpt(*extension->text())));
 }
 
 std::unexpected<ServiceError> not_json(std::string_view description) {
@@ -145,6 +148,10 @@ std::unexpected<ServiceError> not_json(std::string_view description) {
 }
 
 }  // namespace
+
+std::string_view excerpt(std::string_view text) {
+  return shorten(text, LONGEST_EXCERPT);
+}
 
 Result<EfyRequest> parse_efy_envelope(std::string_view text) {
   auto frame = parse_json(text, JsonGrammar::relaxed);

@@ -10,6 +10,10 @@ namespace vezuz_izev::efy_com_vn {
 inline constexpr std::string_view CERTIFICATE_SERVICE = "efy_GetCertificate";
 inline constexpr std::string_view SIGNING_SERVICE = "efy_Sign";
 
+// The beginning of a page's text, for a dialog or an error message. The whole may have megabytes: it would
+// stall the window, fill the history, and grow sevenfold when it is escaped.
+std::string_view excerpt(std::string_view text);
+
 // What the portal says about a document of either kind, as it was written.
 struct Filing {
   std::string id_session;

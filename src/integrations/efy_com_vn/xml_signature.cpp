@@ -159,7 +159,7 @@ Task<Result<std::string>> carry_out(PageSession& page, EfyXmlSignRequest request
 
   const Bytes& digest = prepared->signed_info_digest;
   Caller caller = page.caller(fmt::format("efy:{}:{}", filing.id_session, hex_upper(digest)),
-                              fmt::format("Ký hồ sơ BHXH {} · MST {}", filing.name, filing.tax_code),
+                              fmt::format("Ký hồ sơ BHXH {} · MST {}", excerpt(filing.name), filing.tax_code),
                               signer->selected.token_id);
   auto signature = co_await page.exclusively(sign_digest(std::move(caller), base64(digest)));
   if (!signature) co_return pass_on(signature);
