@@ -6,6 +6,8 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
 
+#include "net/wiping.hpp"
+
 namespace vezuz_izev {
 
 namespace {
@@ -89,7 +91,9 @@ std::size_t ByteStream::write_now(const std::array<asio::const_buffer, 2>& piece
 
 std::size_t ByteStream::take_unread(asio::mutable_buffer target) {
   const std::size_t size = asio::buffer_copy(target, asio::buffer(unread_));
-  unread_.erase(0, size);
+  const auto rest_end = std::shift_left(unread_.begin(), unread_.end(), static_cast<std::ptrdiff_t>(size));
+  wipe(std::span(rest_end, unread_.end()));
+  unread_.erase(rest_end, unread_.end());
   return size;
 }
 
@@ -134,7 +138,9 @@ void ByteStream::read_ahead() {
 void ByteStream::came_ahead(error_code error, std::size_t size) {
   reading_ahead_ = false;
   ended_ = error;
+  reserve_wiping(unread_, unread_.size() + size);
   unread_.append(ahead_->data(), size);
+  wipe(std::span(*ahead_).first(size));
   if (waiting_) {
     const std::size_t taken = take_unread(wanted_);
     answer_waiting(taken == 0 ? ended_ : error_code(), taken);

@@ -4,6 +4,7 @@
 #include <boost/asio/post.hpp>
 
 #include "net/response_writer.hpp"
+#include "net/wiping.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -56,10 +57,12 @@ void RequestParser::on_body_init_impl(const Length& length, error_code&) {
 }
 
 std::size_t RequestParser::on_body_impl(Text body, error_code& error) {
-  if (body.size() > allowed_body - request.body.size())
+  if (body.size() > allowed_body - request.body.size()) {
     error = http::error::body_limit;
-  else
+  } else {
+    reserve_wiping(request.body, request.body.size() + body.size());
     request.body.append(body);
+  }
   return body.size();
 }
 
@@ -74,7 +77,11 @@ RequestReader::RequestReader(std::shared_ptr<ByteStream> stream) : stream_(std::
 // Gives the parser what is there; reads more when that does not bring it further.
 Task<error_code> RequestReader::go_on(std::size_t piece) {
   error_code error = http::error::need_more;
-  if (buffer_.size() != 0) buffer_.consume(parser_->put(buffer_.data(), error));
+  if (buffer_.size() != 0) {
+    const std::size_t used = parser_->put(buffer_.data(), error);
+    wipe_buffer(asio::buffer(buffer_.data(), used));
+    buffer_.consume(used);
+  }
   if (error != http::error::need_more) co_return error;
   if (buffer_.size() > HEADER_LIMIT || received_ > framing_limit(request().body.size()))
     co_return http::error::buffer_overflow;

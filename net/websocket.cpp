@@ -6,6 +6,7 @@
 #include "net/message_budget.hpp"
 #include "net/steps.hpp"
 #include "net/upgrade.hpp"
+#include "net/wiping.hpp"
 
 namespace vezuz_izev {
 
@@ -21,8 +22,10 @@ class WebSocketBytes {
   explicit WebSocketBytes(std::shared_ptr<ByteStream> bytes) : bytes_(std::move(bytes)) {}
   executor_type get_executor() const { return bytes_->get_executor(); }
 
+  // Beast's own buffer still holds the last message, and can be reached only when it is offered for the next.
   template <class Buffers, class Token>
   auto async_read_some(const Buffers& buffers, Token&& token) {
+    for (const asio::mutable_buffer room : beast::buffers_range_ref(buffers)) wipe_buffer(room);
     return bytes_->async_read_some(buffers, std::forward<Token>(token));
   }
   template <class Buffers, class Token>
@@ -127,7 +130,7 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
   std::size_t size = 0;
   do {
     const std::size_t expected = socket.read_size_hint();
-    data.reserve(size + expected);  // only addresses
+    reserve_wiping(data, size + expected);  // only addresses
     data.resize(size + std::min(expected, PIECE));
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));

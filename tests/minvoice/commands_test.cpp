@@ -1,10 +1,15 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "foundation/encoding.hpp"
 #include "integrations/minvoice/minvoice.hpp"
 #include "tests/support/invoice_service.hpp"
+#include "tests/support/masked_text.hpp"
+#include "tests/support/raw_client.hpp"
 #include "tests/support/signing_setup.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev::minvoice {
 namespace {
@@ -113,6 +118,50 @@ TEST_F(Commands, a_pages_text_cannot_steer_the_terminal) {
   EXPECT_THAT(page.answer(), ::testing::StartsWith(R"({"code":9001,)"));
   EXPECT_EQ(::testing::internal::GetCapturedStderr(),
             "D-Erazado command is not supported: HandlerHub.\uFFFD[2J\uFFFDok\uFFFD\n");
+}
+
+TEST_F(Commands, a_password_is_nowhere_in_memory_once_its_command_is_answered) {
+  if (!testing::MEMORY_CAN_BE_SEARCHED) GTEST_SKIP() << "memory cannot be searched in this build";
+  const std::string origin = "Origin: https://a.d-erazado-net.example\r\nHost: localhost\r\n";
+  const std::string token = testing::negotiate(hub);
+
+  // The connections stay open. The second message is so long that its reader must move it while it comes.
+  testing::RawClient socket(hub.port()), http(hub.port());
+  socket.send(
+      fmt::format("GET /signalr/connect?transport=webSockets&connectionToken={} HTTP/1.1\r\n{}"
+                  "Connection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+                  "Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n",
+                  token, origin));
+  ASSERT_THAT(socket.read(R"("S":1})"), HasSubstr("101"));
+
+  for (const bool is_form : {false, true})
+    for (const std::size_t cookie_size : {200, 30'000, 200}) {
+      const std::string front = R"({"H":"HandlerHub","M":"processMessage","A":[[{"LinkApi":"","Pass":")";
+      const std::string back = fmt::format(R"(","Cookie":"{}"}},["X"]]]}})", std::string(cookie_size, 'c'));
+      constexpr std::size_t PASSWORD_SIZE = 24;
+      const std::size_t size = front.size() + PASSWORD_SIZE + back.size();
+
+      SecretText bytes(size + 1000);
+      if (is_form)
+        bytes.append(fmt::format(
+            "POST /signalr/send?connectionToken={} HTTP/1.1\r\n{}Content-Length: {}\r\n\r\ndata=", token,
+            origin, size + 5));
+      else  // a mask of zeros, so that the frame is found before it is unmasked too
+        bytes.append(
+            std::string{'\x81', '\xFE', static_cast<char>(size >> 8), static_cast<char>(size), 0, 0, 0, 0});
+      bytes.append(front);
+      for (std::size_t i = 0; i < PASSWORD_SIZE; ++i)
+        bytes.append(std::string(1, static_cast<char>('a' + std::random_device()() % 26)));
+      const testing::MaskedText password(bytes.view().substr(bytes.size() - PASSWORD_SIZE));
+      bytes.append(back);
+      ASSERT_TRUE(password.occurs_in_this_process());
+
+      (is_form ? http : socket).send(bytes.view());
+      bytes.clear();
+      ASSERT_THAT(socket.read("reponseResult"), HasSubstr("no implemented adapter"));
+      EXPECT_TRUE(testing::wait_until([&] { return !password.occurs_in_this_process(); }))
+          << (is_form ? "form" : "frame") << " of " << size;
+    }
 }
 
 TEST_F(Commands, token_info_describes_the_certificate_that_the_person_chooses) {
