@@ -48,6 +48,7 @@ TEST_F(Epayment, says_nothing_to_what_it_cannot_use) {
            "{", R"([0,"cb"])", R"({"id":0})", R"({"id":0,"callback":5})", R"({"id":"0","callback":""})",
            R"({"id":0.0,"callback":""})", command(5), command(-1), command(2), R"({"id":4,"callback":""})",
            R"({"id":4,"callback":"","data":{}})", with_item("1"),
+           command(4, JsonArray(1000, item("xml", "")), {{"transacionid", std::string(20000, 'x')}}),
            with_item(R"({"index":1,"type":"pdf","input":""})"), with_item(R"({"index":1,"type":"txt"})"),
            with_item(R"({"index":9223372036854775808,"type":"txt","input":""})")}) {
     page.send(request);
@@ -64,13 +65,16 @@ TEST_F(Epayment, says_nothing_to_what_it_cannot_use) {
 
 TEST_F(Epayment, swallows_requests_during_the_choice_and_keeps_those_during_signing) {
   user->follow([](const ConfirmationRequest&) { return std::nullopt; });
-  page.send(command(2, {item("txt", "a")}));
+  page.send(command(1));
   ASSERT_TRUE(user->wait_for_dialogs(1));
   // Far more than the connection can hold: once it is sent, the request before it has been read.
   page.send(R"({"id":0,"callback":"lost"})");
   for (int count = 0; count < 4; ++count) page.send_binary(std::string(16 << 20, ' '));
   user->answer(user->dialogs()[0].id, approval());
+  EXPECT_THAT(page.next(), HasSubstr(token.certificate_serial));
+  EXPECT_EQ(page.ask(command(0)), "1504*cb");
 
+  page.send(command(2, {item("txt", "a")}));
   ASSERT_TRUE(user->wait_for_dialogs(2));
   page.send(R"({"id":0,"callback":"kept"})");
   page.send_binary(std::string(16 << 20, ' '));

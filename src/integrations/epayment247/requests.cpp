@@ -7,6 +7,10 @@
 namespace vezuz_izev::epayment247 {
 namespace {
 
+// Every signed item repeats the transaction, and the software key waits for nobody: a long one beside many
+// items would make a reply of gigabytes.
+constexpr std::size_t MOST_REPEATED_BYTES = 16 << 20;
+
 std::optional<std::string> text_of(const Json& object, std::string_view name) {
   const Json* member = object.find(name);
   return member && member->text() ? std::optional(*member->text()) : std::nullopt;
@@ -56,6 +60,7 @@ std::optional<EpaymentRequest> parse_epayment247_request(std::string_view text) 
   request.transaction_id = text_of(*value, "transacionid").value_or("");  // so the pages spell it
   request.items = parse_epayment247_items(*value);
   if (request.items.empty()) return std::nullopt;
+  if (request.transaction_id.size() * request.items.size() > MOST_REPEATED_BYTES) return std::nullopt;
   return request;
 }
 
