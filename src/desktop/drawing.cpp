@@ -156,12 +156,13 @@ void spinner() {
   const float size = pt(20);
   const ImVec2 corner = ImGui::GetCursorScreenPos();
   const ImVec2 centre{corner.x + size / 2, corner.y + size / 2};
-  const auto start = static_cast<float>(std::fmod(ImGui::GetTime() * 5, 2 * std::numbers::pi));
+  const bool turns = drawing_top_layer();  // below a dialog it would cost whole pictures for minutes
+  const auto start = turns ? static_cast<float>(std::fmod(ImGui::GetTime() * 5, 2 * std::numbers::pi)) : 0;
   ImGui::Dummy({size, size});
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
   canvas.PathArcTo(centre, size * 0.4F, start, start + 4.4F);
   canvas.PathStroke(ink(palette::STRONG), ImDrawFlags_None, pt(2));
-  redraw_within(std::chrono::milliseconds(40));
+  if (turns) redraw_within(std::chrono::milliseconds(40));
 }
 
 void tooltip(std::string_view text) {

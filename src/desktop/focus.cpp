@@ -83,6 +83,10 @@ Layer top_layer() {
   return top;
 }
 
+bool drawing_top_layer() {
+  return layer_being_drawn() == &layers[top];
+}
+
 bool keys_count() {
   return counting;
 }
@@ -97,7 +101,7 @@ void send_to_top_layer(Keystroke keystroke) {
 }
 
 bool take_key(Key key) {
-  if (!waiting || !is_key(*waiting, key) || layer_being_drawn() != &layers[top]) return false;
+  if (!waiting || !is_key(*waiting, key) || !drawing_top_layer()) return false;
   waiting.reset();
   redo_frame();
   return true;

@@ -21,6 +21,7 @@ void enter_layer(Layer layer);
 
 // Of the last frame. The list of choices is a part of its approval.
 Layer top_layer();
+bool drawing_top_layer();
 bool keys_count();
 
 // Tab and the arrows walk through the top layer's controls in the order they are drawn. Every other keystroke

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <fmt/format.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include <cstdlib>
@@ -104,17 +105,22 @@ class IndicatorTray final : public Tray {
                             item.id ? tray_menu_item(item) : gtk_separator_menu_item_new());
     gtk_widget_show_all(GTK_WIDGET(menu_));
 
-    // On a desktop without a tray the library looks for the icon's directory among GTK's and, when it is not
-    // there, reads on behind the list.
-    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), icon_->path());
-    indicator_ = library_.create("vezuz_izev", ICON_NAME, APPLICATION_STATUS, icon_->path());
-    library_.set_title(indicator_, "Direr");
-    library_.set_menu(indicator_, menu_);
-    library_.set_status(indicator_, ACTIVE);
     set_window_visible(true);
+
+    // Where it finds no tray, the library makes an icon in the manner of X11, which GTK cannot elsewhere.
+    if (GDK_IS_X11_DISPLAY(gdk_display_get_default()))
+      publish();
+    else
+      tray_watch_ = g_bus_watch_name(
+          G_BUS_TYPE_SESSION, "org.kde.StatusNotifierWatcher", G_BUS_NAME_WATCHER_FLAGS_NONE,
+          [](GDBusConnection*, const char*, const char*, gpointer tray) {
+            static_cast<IndicatorTray*>(tray)->publish();
+          },
+          nullptr, this, nullptr);
   }
   ~IndicatorTray() override {
-    g_object_unref(indicator_);
+    if (tray_watch_) g_bus_unwatch_name(tray_watch_);
+    if (indicator_) g_object_unref(indicator_);
     gtk_widget_destroy(GTK_WIDGET(menu_));
     g_object_unref(menu_);
   }
@@ -133,6 +139,17 @@ class IndicatorTray final : public Tray {
   }
 
  private:
+  void publish() {
+    if (indicator_) return;
+    // On a desktop without a tray the library looks for the icon's directory among GTK's and, when it is not
+    // there, reads on behind the list.
+    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), icon_->path());
+    indicator_ = library_.create("vezuz_izev", ICON_NAME, APPLICATION_STATUS, icon_->path());
+    library_.set_title(indicator_, "Direr");
+    library_.set_menu(indicator_, menu_);
+    library_.set_status(indicator_, ACTIVE);
+  }
+
   GtkWidget* tray_menu_item(const MenuItem& item) {
     GtkWidget* widget = items_[item.id] = gtk_menu_item_new_with_label(item.label);
     gtk_widget_set_name(widget, item.id);
@@ -152,7 +169,8 @@ class IndicatorTray final : public Tray {
   std::function<void(TrayCommand)> on_command_;
   GtkMenu* menu_;
   std::map<std::string_view, GtkWidget*> items_;
-  AppIndicator* indicator_;
+  AppIndicator* indicator_ = nullptr;
+  guint tray_watch_ = 0;
   std::string shown_status_;
 };
 

@@ -73,12 +73,11 @@ TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
   EXPECT_TRUE(shows("Mã PIN cần có từ 4 đến 16 ký tự."));
   EXPECT_EQ(find(palette::REFUSE).corner.y, buttons);
 
-  app.token_monitor->status = {TokenMonitorStatus::Phase::ready};  // no spinner
   ImGui::GetIO().DeltaTime = 10;
   draw();
   std::ignore = next_frame_time(app);
   draw();
-  EXPECT_EQ(next_frame_time(app), now + 1s) << "the cursor still blinks";
+  EXPECT_EQ(next_frame_time(app), now + 1s) << "the cursor still blinks, or the spinner below turns";
 }
 
 TEST_F(Dialogs, take_no_key_but_escape_until_the_keyboard_has_been_quiet) {

@@ -105,8 +105,10 @@ TEST_F(Sharing, tells_how_the_connection_stands) {
   EXPECT_TRUE(shows("Đã kết nối token từ xa: Kế toán"));
 }
 
-TEST_F(Sharing, a_warning_keeps_keys_and_clicks_from_the_dialog_below) {
+TEST_F(Sharing, a_warning_keeps_keys_and_clicks_from_the_dialogs_below) {
   app.pairing_form.emplace();
+  app.update_ready.emplace();
+  app.show_update_dialog = true;
   auto receiver = ask({.website = "https://a.vn", .content = std::string(12, '\n')});
   rest();
   report(share_event::Ended{"Hết giờ"});
@@ -120,6 +122,10 @@ TEST_F(Sharing, a_warning_keeps_keys_and_clicks_from_the_dialog_below) {
   rest();
   press(Key::enter, 2);
   EXPECT_EQ(outcome(receiver), "approved");
+  EXPECT_TRUE(app.show_update_dialog);
+  rest();
+  press(Key::enter, 2);
+  EXPECT_FALSE(app.show_update_dialog);
   EXPECT_FALSE(app.pairing_form.value().error) << "the form below was submitted";
 }
 

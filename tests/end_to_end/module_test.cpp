@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/end_to_end/desk.hpp"
+#include "tests/support/sleeping.hpp"
 
 // The other road, with nothing played but the card: programs that are not ours, the module in them, the agent
 // and its window, the PC/SC daemon.
@@ -83,6 +84,18 @@ TEST_F(ModuleRoad, a_program_learns_of_a_wrong_pin_and_of_a_locked_token) {
 
 TEST_F(ModuleRoad, a_program_signs_standalone_on_the_token_that_the_agent_watches) {
   EXPECT_THAT(sign("12345678", nullptr, "VEZUZ_IZEV_PKCS11_STANDALONE=1"), HasSubstr("Verified OK"));
+}
+
+TEST_F(ModuleRoad, the_watcher_sleeps_while_nobody_touches_the_token) {
+  for (const auto& thread :
+       std::filesystem::directory_iterator(fmt::format("/proc/{}/task", agent->process()))) {
+    std::string name;
+    std::ifstream(thread.path() / "comm") >> name;
+    if (!name.starts_with("pcsc-token")) continue;
+    EXPECT_TRUE(falls_asleep(thread));
+    return;
+  }
+  FAIL() << "nobody watches the token";
 }
 
 }  // namespace

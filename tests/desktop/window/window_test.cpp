@@ -8,6 +8,7 @@
 #include "desktop/desktop.hpp"
 #include "remote/remote.hpp"
 #include "tests/support/screen.hpp"
+#include "tests/support/sleeping.hpp"
 #include "tests/support/software_backend.hpp"
 #include "tests/support/waiting.hpp"
 
@@ -27,15 +28,6 @@ CommandOutcome shell(const std::string& script) {
 
 bool window_is_visible() {
   return shell("xdotool search --onlyvisible --class test-window").succeeded();
-}
-
-long sleeps_of_window_thread() {
-  std::ifstream status("/proc/self/status");  // of the first thread
-  long count = -1;
-  for (std::string word; status >> word;)
-    if (word == "voluntary_ctxt_switches:") status >> count;
-  EXPECT_GE(count, 0);
-  return count;
 }
 
 // The tray's menu as the desktop's panel reads it.
@@ -162,11 +154,7 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
     menu.choose("Ẩn cửa sổ");
     EXPECT_TRUE(wait_until([] { return !window_is_visible(); }));
     EXPECT_TRUE(wait_until([&] { return !menu.entries().at("Ẩn cửa sổ").enabled; }));
-    EXPECT_TRUE(wait_until([] {
-      const long before = sleeps_of_window_thread();
-      std::this_thread::sleep_for(1500ms);
-      return sleeps_of_window_thread() == before;
-    })) << "hidden, the window keeps waking";
+    EXPECT_TRUE(testing::falls_asleep("/proc/self")) << "hidden, the window's thread keeps waking";
     menu.choose("Hiện cửa sổ");
     EXPECT_TRUE(wait_until(window_is_visible));
   });
