@@ -1,18 +1,29 @@
 #include "signing/request_steps.hpp"
 
+#include "foundation/crypto.hpp"
+#include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 #include "signing/pin_cache.hpp"
 
 namespace vezuz_izev {
 namespace {
 
-// Some dialects put a page's text of any length into it. Rows are never deleted, and the window reads the
+// Some dialects put a page's text of any length into these. Rows are never deleted, and the window reads the
 // newest hundred every second.
 constexpr std::size_t LONGEST_STORED_DESCRIPTION = 4096;  // characters
+constexpr std::size_t LONGEST_STORED_IDENTIFIER = 512;
 
 std::optional<std::string> stored_description(const SigningCall& call) {
   if (!call.description) return std::nullopt;
   return std::string(shorten(*call.description, LONGEST_STORED_DESCRIPTION));
+}
+
+// The digest keeps two long ones apart that begin alike.
+std::string stored_identifier(const SigningCall& call) {
+  const std::string& whole = call.client_request_id;
+  const std::string_view beginning = shorten(whole, LONGEST_STORED_IDENTIFIER);
+  if (beginning.size() == whole.size()) return whole;
+  return std::string(beginning) + "…" + hex_upper(sha256(as_bytes(whole)));
 }
 
 Result<> move_to_signing(const SigningCall& call, const StoredRequest& request) {
@@ -43,7 +54,7 @@ Result<> make_origin_canonical(Caller& caller) {
 }
 
 Result<> check_identifier(const SigningCall& call) {
-  auto earlier = call.service->store->find_request_by_client_id(call.origin, call.client_request_id);
+  auto earlier = call.service->store->find_request_by_client_id(call.origin, stored_identifier(call));
   if (!earlier) return pass_on(earlier);
   if (*earlier && (*earlier)->digest_sha256 != call.bound_value)
     return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
@@ -70,7 +81,7 @@ Result<StoredRequest> store_request(const SigningCall& call, ChosenToken token, 
   if (!scope) return pass_on(scope);
 
   auto stored = call.service->store->insert_signing_request({.id = request_id,
-                                                             .client_request_id = call.client_request_id,
+                                                             .client_request_id = stored_identifier(call),
                                                              .origin = call.origin,
                                                              .token_id = entry.token_id,
                                                              .digest_sha256 = call.bound_value,

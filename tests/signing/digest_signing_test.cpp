@@ -75,6 +75,19 @@ TEST_F(DigestSigning, shows_an_endless_description_whole_but_stores_only_its_beg
   EXPECT_TRUE(row().description == beginning);
 }
 
+TEST_F(DigestSigning, binds_an_endless_identifier_without_storing_it_whole) {
+  const auto outcome = [&](char ending, Sha256 digest) {
+    Caller page = caller(ORIGIN);
+    page.client_request_id = std::string(1 << 20, 'a') + ending;
+    const auto result = runtime_.run(sign_digest(std::move(page), base64(digest)));
+    return result ? "signed" : result.error().code;
+  };
+  EXPECT_EQ(outcome('1', Sha256{1}), "signed");
+  EXPECT_LT(row().client_request_id.size(), 1024);
+  EXPECT_EQ(outcome('1', Sha256{2}), "request_id_conflict");
+  EXPECT_EQ(outcome('2', Sha256{2}), "signed");
+}
+
 TEST_F(DigestSigning, asks_for_missing_permissions_once) {
   setup_.user->follow([](auto&) { return approval("0000"); });
   EXPECT_EQ(sign().error().code, "pin_incorrect");
