@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/certificate.hpp"
 #include "foundation/json.hpp"
 #include "foundation/result.hpp"
 
@@ -154,8 +153,5 @@ bool is_sha256_hex(std::string_view text);  // 64 digits in either case
 
 // Whether the texts that describe the token are printable and within their bounds.
 bool has_valid_metadata(const CatalogToken& token);
-
-// Whether the module can offer the key to programs and check signatures with it.
-bool is_usable_key(const RsaPublicKey& key);
 
 }  // namespace vezuz_izev::bridge_protocol

@@ -21,6 +21,7 @@
 #include "foundation/crypto.hpp"              // digests, ciphers, chance
 #include "foundation/der.hpp"                 // ASN.1 values, read and written
 #include "foundation/distinguished_name.hpp"  // names in certificates, written as each dialect wants them
+#include "foundation/rsa_key.hpp"             // which RSA keys are sound enough to check with
 #include "foundation/running_digest.hpp"      // the digest of what is never in memory whole
 
 #include "foundation/descriptor.hpp"        // the owner of a file descriptor

@@ -5,6 +5,7 @@
 #include "foundation/crypto.hpp"
 #include "foundation/der.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/rsa_key.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev::pkcs11_provider {

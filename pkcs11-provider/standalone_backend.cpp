@@ -19,8 +19,6 @@ constexpr auto LIST_LIFETIME = std::chrono::seconds(2);
 
 constexpr std::string_view COUNTRY = "2.5.4.6";
 constexpr std::string_view ORGANISATION = "2.5.4.10";
-constexpr std::string_view COMMON_NAME = "2.5.4.3";
-constexpr std::uint8_t TEXT_TAGS[] = {12, 18, 19, 22};  // UTF8, Numeric, Printable and IA5 strings
 
 constexpr std::string_view VIRI_AUTHORITIES[] = {
     "VIRI-CA",
@@ -39,9 +37,8 @@ std::string normalize_name_text(std::string_view text) {
 bool has_attribute(const DistinguishedName& name, std::string_view type,
                    bool (*is_wanted)(std::string_view)) {
   return std::ranges::any_of(name, [&](const NameAttribute& attribute) {
-    const std::string_view text = as_text(attribute.value);
-    return attribute.type == type && std::ranges::count(TEXT_TAGS, attribute.tag) > 0 && is_utf8(text) &&
-           is_wanted(normalize_name_text(text));
+    return attribute.type == type && attribute.is_common_text() &&
+           is_wanted(normalize_name_text(as_text(attribute.value)));
   });
 }
 
@@ -146,7 +143,7 @@ bool viri_issuer_filter(const DistinguishedName& issuer) {
          has_attribute(
              issuer, ORGANISATION,
              [](std::string_view text) { return std::ranges::count(split_words(text), "VIRI") > 0; }) &&
-         has_attribute(issuer, COMMON_NAME,
+         has_attribute(issuer, COMMON_NAME_TYPE,
                        [](std::string_view text) { return std::ranges::count(VIRI_AUTHORITIES, text) > 0; });
 }
 

@@ -8,12 +8,12 @@
 #include "foundation/json_record.hpp"
 #include "foundation/text.hpp"
 #include "integrations/efy_com_vn/date_sign.hpp"
+#include "signing/signing.hpp"
 #include "xml-signing/screening.hpp"
 
 namespace vezuz_izev::efy_com_vn {
 namespace {
 
-constexpr std::size_t EFY_MAX_PDF_BYTES = 25 << 20;
 constexpr std::size_t EFY_MAX_ID_SESSION_BYTES = 128;
 
 constexpr std::size_t LONGEST_EXCERPT = 1024;
@@ -123,8 +123,8 @@ Result<EfyRequest> visit_pdf_sign_data(const Json& value) {
   if (!data) return failure("INVALID_REQUEST", "invalid PDF signing request: " + data.error().message);
   auto pdf = named_document(*data);
   if (!pdf) return pass_on(pdf);
-  if (pdf->size() > EFY_MAX_PDF_BYTES)
-    return failure("REQUEST_TOO_LARGE", fmt::format("PDF exceeds {} bytes", EFY_MAX_PDF_BYTES));
+  if (pdf->size() > LARGEST_PDF)
+    return failure("REQUEST_TOO_LARGE", fmt::format("PDF exceeds {} bytes", LARGEST_PDF));
   if (!as_text(*pdf).starts_with("%PDF-"))
     return failure("INVALID_PDF", "Content must contain a PDF document");
   if (auto valid = check_efy_tax_code(data->filing.tax_code); !valid) return pass_on(valid);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/encoding.hpp"
+#include "foundation/rsa_key.hpp"
 #include "integrations/efy_com_vn/replies.hpp"
 #include "settings/settings.hpp"
 #include "signing/signing.hpp"
@@ -114,20 +115,12 @@ Result<PreparedEfyXml> build_prepared_efy_xml(const EfyXmlSignRequest& request) 
                         std::move(*digest)};
 }
 
-// Odd numbers: a modulus of at most 4096 bits, and an exponent from 3 to 2^33.
-bool is_usable(const RsaPublicKey& key) {
-  const auto is_odd = [](const Bytes& number) { return !number.empty() && number.back() % 2 == 1; };
-  const bool is_small = key.exponent.size() < 5 || (key.exponent.size() == 5 && key.exponent.front() == 1);
-  return is_odd(key.modulus) && key.modulus.size() <= 4096 / 8 && is_odd(key.exponent) && is_small &&
-         key.exponent != Bytes{1};
-}
-
 Result<> verify_efy_signature(ByteView digest, std::string_view value_base64,
                               const Certificate& certificate) {
   const auto value = decode_base64(value_base64);
   if (!value) return failure("INVALID_SIGNATURE", "Chữ ký trả về không hợp lệ");
   const auto key = certificate.rsa_public_key();
-  if (!key || !is_usable(*key)) return failure("INVALID_CERTIFICATE", "RSA public key is invalid");
+  if (!key || !is_usable_key(*key)) return failure("INVALID_CERTIFICATE", "RSA public key is invalid");
   if (value->size() != key->modulus.size() || !certificate.verifies(DigestKind::sha256, digest, *value))
     return failure("INVALID_SIGNATURE", "signature verification failed");
   return {};

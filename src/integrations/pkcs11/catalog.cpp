@@ -2,6 +2,7 @@
 
 #include "bridge-protocol/bridge_protocol.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/rsa_key.hpp"
 #include "foundation/text.hpp"
 #include "integrations/pkcs11/routes.hpp"
 #include "signing/permissions.hpp"
