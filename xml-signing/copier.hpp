@@ -27,9 +27,8 @@ enum class EmptyTags { as_read, opened };  // opened: <a b="1" /> becomes <a b="
 enum class StartTags { as_read, tidied };  // tidied: one space before each attribute, double quotes
 
 enum class XmlChecks {
-  // Also refuses what verifiers would: undeclared prefixes, xmlns:p="", and letters beyond ASCII behind a
-  // kept
-  // declaration that names another encoding.
+  // Also refuses what verifiers would: undeclared prefixes, xmlns:p="", and a kept declaration that names an
+  // encoding in which the text would read otherwise.
   for_verifiers,
   well_formed,
 };

@@ -1,6 +1,10 @@
 #include "xml-signing/copy.hpp"
 
+#include <fmt/format.h>
+
 #include "foundation/running_digest.hpp"
+#include "foundation/text.hpp"
+#include "xml-signing/verifier_checks.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -19,6 +23,21 @@ XmlResult<Bytes> digest_canonical(DigestKind kind, std::string_view document,
                                   std::optional<std::size_t> element) {
   return kind == DigestKind::sha1 ? hash_canonical<Sha1>(document, element)
                                   : hash_canonical<Sha256>(document, element);
+}
+
+// A signer's name is seldom ASCII. References have the same canonical form as the letters, so no digest
+// changes.
+std::string with_character_references(std::string_view signature) {
+  const std::string valid = valid_utf8(signature);
+  std::string ascii;
+  for (std::size_t at = 0; at < valid.size();) {
+    const std::uint32_t character = *next_character(valid, at);
+    if (character < 0x80)
+      ascii += static_cast<char>(character);
+    else
+      ascii += fmt::format("&#x{:X};", character);
+  }
+  return ascii;
 }
 
 }  // namespace
@@ -56,6 +75,8 @@ XmlResult<Bytes> XmlCopy::digest_part(DigestKind kind, std::string_view start_ta
 }
 
 std::string XmlCopy::with_signature(std::string_view signature) && {
+  if (xml_signing::must_stay_ascii(text_))
+    return std::move(text_.insert(signature_offset_, with_character_references(signature)));
   return std::move(text_.insert(signature_offset_, signature));
 }
 

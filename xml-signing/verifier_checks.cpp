@@ -18,10 +18,23 @@ bool is_declared(std::string_view name, const XmlNamespaces& namespaces) {
   return has_two_parts && namespaces.find(prefix);
 }
 
-std::string_view declared_encoding(std::string_view declaration) {
+// In capitals; nothing for UTF-8.
+std::optional<std::string> other_encoding(std::string_view declaration) {
   const std::size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
-  if (quote == declaration.npos) return "UTF-8";
-  return declaration.substr(quote + 1, declaration.find(declaration[quote], quote + 1) - quote - 1);
+  if (quote == declaration.npos) return std::nullopt;
+  const std::size_t end = declaration.find(declaration[quote], quote + 1);
+  std::string name = ascii_upper(declaration.substr(quote + 1, end - quote - 1));
+  if (name == "UTF-8" || name == "UTF8") return std::nullopt;
+  return name;
+}
+
+// In these not even ASCII letters are the bytes that we read.
+bool is_wide(std::string_view encoding) {
+  return encoding.starts_with("UTF-16") || encoding.starts_with("UTF-32") || encoding.contains("UCS-");
+}
+
+bool is_ascii(std::string_view text) {
+  return std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; });
 }
 
 }  // namespace
@@ -44,13 +57,14 @@ std::optional<XmlFault> check_prefixes(const XmlEvent& tag, const XmlNamespaces&
 }
 
 std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml) {
-  const std::string encoding = ascii_upper(declared_encoding(declaration.source));
-  const auto is_ascii = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
-  if (encoding == "UTF-8" || encoding == "UTF8" ||
-      std::ranges::all_of(xml.substr(declaration.offset), is_ascii))
-    return std::nullopt;
+  const auto encoding = other_encoding(declaration.source);
+  if (!encoding || (!is_wide(*encoding) && is_ascii(xml.substr(declaration.offset)))) return std::nullopt;
   return XmlFault{Kind::other_encoding, "XML declaration names another encoding than UTF-8",
                   declaration.offset};
+}
+
+bool must_stay_ascii(std::string_view xml) {
+  return xml.starts_with("<?xml") && other_encoding(xml.substr(0, xml.find("?>"))) && is_ascii(xml);
 }
 
 }  // namespace vezuz_izev::xml_signing

@@ -101,6 +101,15 @@ TEST_F(SignXml, a_signature_inside_the_signed_element_verifies) {
   }
 }
 
+TEST_F(SignXml, the_signers_name_survives_a_declaration_of_another_encoding) {
+  for (const char* encoding : {"US-ASCII", "windows-1252", "iso-8859-1"}) {
+    const std::string result =
+        document_in(sign(fmt::format("<?xml version='1.0' encoding='{}'?>{}", encoding, XML)));
+    EXPECT_THAT(result, HasSubstr("O=Th&#x1EED; Nghi&#x1EC7;m"));
+    EXPECT_TRUE(xmlsec_accepts(result)) << encoding;
+  }
+}
+
 TEST_F(SignXml, later_signatures_leave_the_earlier_ones_whole) {
   const std::string once = document_in(sign("<R><N>x</N><M>y</M></R>"));
   const std::string twice = document_in(sign(once));
@@ -132,6 +141,7 @@ TEST_F(SignXml, refuses_a_bad_document_before_anybody_is_asked) {
       {"<R><N a='1' a='2'/></R>", "XML attribute is invalid"},
       {"<R><N p:a='1'/></R>", "attribute namespace prefix is not declared"},
       {"<R xmlns='tokhai'><N/></R>", "XML namespace name must be an absolute URI"},
+      {"<?xml version='1.0' encoding='utf-16'?><R><N/></R>", "XML declaration names another encoding"},
       {"<R><N></R>", "mismatched tag"},
   };
   for (const auto& [xml, message] : cases) {
