@@ -8,7 +8,6 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr std::size_t LARGE_MESSAGE = 64 << 10;
-constexpr std::size_t SLOWEST_BYTES_PER_MILLISECOND = 256;
 constexpr std::size_t PING_SIZE = 8;
 
 constexpr char TOO_LARGE_TEXT[] = "remote message vượt giới hạn";
@@ -52,7 +51,7 @@ Task<Result<>> Link::send(RemoteMessage message) {
   if (text.size() > REMOTE_MESSAGE_MAX_BYTES) co_return failure(MESSAGE_TOO_LARGE, TOO_LARGE_TEXT);
 
   const SteadyTime begun = steady_time();
-  const auto limit = limits_.silence + Milliseconds(text.size() / SLOWEST_BYTES_PER_MILLISECOND);
+  const auto limit = limits_.silence + limits_.send_per_mebibyte * (text.size() >> 20);
   auto sent =
       co_await written_within(limit, socket_.send(std::move(text)), "không gửi được remote message: ");
   // Nothing is heard behind a long message, but a peer that took it all is there.

@@ -13,6 +13,7 @@ struct ShareLimits {
   Milliseconds heartbeat = std::chrono::seconds(15);
   Milliseconds silence = std::chrono::seconds(45);
   Milliseconds silence_while_signing = std::chrono::seconds(180);
+  Milliseconds send_per_mebibyte = std::chrono::seconds(4);  // on top of `silence`
   Milliseconds last_words = std::chrono::seconds(2);
   Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
   Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt

@@ -26,6 +26,14 @@ using namespace std::chrono_literals;
 
 constexpr int DRIVER_PORT = 9515;
 
+// A module that was built with the sanitizer can be loaded only where that came first.
+#ifdef SANITIZER_LIBRARY
+constexpr const char* PREPARATION =
+    "export ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD='" SANITIZER_LIBRARY " libstdc++.so.6'";
+#else
+constexpr const char* PREPARATION = ":";
+#endif
+
 std::string read_whole(const fs::path& file) {
   std::ostringstream content;
   content << std::ifstream(file, std::ios::binary).rdbuf();
@@ -68,6 +76,11 @@ ListenerRules serve_folder(const fs::path& folder) {
 
 fs::path program(std::string_view name) {
   return fs::read_symlink("/proc/self/exe").parent_path() / name;
+}
+
+std::vector<std::string> shell_with_module(const std::string& line) {
+  const fs::path module = program("../lib/libradazez_usb_token_pkcs11.so").lexically_normal();
+  return {"bash", "-c", fmt::format("cd; module='{}'; {}; {}", module.native(), PREPARATION, line)};
 }
 
 Companion::Companion(std::vector<std::string> arguments) {

@@ -18,6 +18,9 @@ namespace vezuz_izev::testing {
 
 std::filesystem::path program(std::string_view name);  // beside this test program
 
+// The arguments that run a line in the home folder, with the PKCS#11 module's path in $module.
+std::vector<std::string> shell_with_module(const std::string& line);
+
 // A program that runs beside the test and ends with it.
 class Companion {
  public:

@@ -13,14 +13,6 @@ using namespace testing;
 using ::testing::AllOf;
 using ::testing::HasSubstr;
 
-// A module that was built with the sanitizer can be loaded only where that came first.
-#ifdef SANITIZER_LIBRARY
-constexpr const char* PREPARATION =
-    "export ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD='" SANITIZER_LIBRARY " libstdc++.so.6'";
-#else
-constexpr const char* PREPARATION = ":";
-#endif
-
 constexpr const char* SIGN = END_TO_END_FOLDER "/sign_with_module.py \"$module\" invoice";
 constexpr const char* VERIFY =
     "openssl x509 -in invoice.cer -noout -pubkey | "
@@ -38,10 +30,7 @@ class ModuleRoad : public ::testing::Test {
   static void TearDownTestSuite() { agent.reset(); }
 
   static std::vector<std::string> shell(const std::string& line) {
-    return {"bash", "-c",
-            fmt::format("cd; echo $RANDOM >invoice; module='{}'; {}; {}",
-                        program("../lib/libradazez_usb_token_pkcs11.so").lexically_normal().native(),
-                        PREPARATION, line)};
+    return shell_with_module("echo $RANDOM >invoice; " + line);
   }
 
   // What the line prints. The person answers its dialog with the key.

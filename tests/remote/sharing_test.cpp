@@ -236,11 +236,36 @@ TEST_F(Sharing, ends_on_both_machines_when_its_time_is_over) {
   EXPECT_THAT(requester.borrowed_tokens(), IsEmpty());
 }
 
+TEST_F(Sharing, signs_nothing_between_its_end_and_the_holders_next_look_at_the_clock) {
+  holder.state->limits.look_around = 1h;
+  start_share_request(requester.state, {{SHARED_ORIGIN}, 60, 1}).value();
+  accept(loopback_invitation(requester.next<LinkReady>().link, requester.time)).value();
+  ASSERT_TRUE(soon([this] { return requester.can_sign_remotely(); }));
+  requester.user->follow([this](auto&) {
+    holder.time += 60;
+    return approval(requester.PIN);
+  });
+  EXPECT_EQ(sign(), "remote_disconnected");
+  EXPECT_EQ(requester.next<Ended>().text, "Phiên chia sẻ đã hết hạn");
+  EXPECT_EQ(signatures_made, 0);
+}
+
+TEST_F(Sharing, the_holder_gives_up_a_link_on_which_its_answer_is_not_read) {
+  holder.state->limits.heartbeat = 1h;
+  holder.state->limits.silence = 3s;
+  holder.state->limits.send_per_mebibyte = 0s;
+  pair();
+  holder.backend->when_signing = [this] { cable.stall(); };
+  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
+  EXPECT_NO_THROW(holder.next<Reconnecting>());
+  requester.time += 3600;
+}
+
 TEST_F(Sharing, the_holders_person_ends_it_although_nobody_reads_the_document_on_its_way) {
   holder.state->limits.last_words = 10ms;
   pair();
   holder.backend->when_signing = [this] { cable.stall(); };
-  auto document = std::async(std::launch::async, [this] { return sign_document(16 << 20); });
+  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
   ASSERT_TRUE(soon([&] { return holder.shared_machines().at(0).remaining_signatures == 19; }));
 
   EXPECT_TRUE(holder.state->board.request_share_disconnect(holder.shared_machines().at(0).key));

@@ -49,11 +49,11 @@ class AcceptedSession {
       show();
       state_.board.push_remote_share_event(share_event::Connected{requester_name()});
       ServiceError end = co_await run_holder_session_loop();
-      link_.reset();
       if (end.code != LINK_LOST) {
         closing_text = std::move(end.message);
         co_return;
       }
+      link_.reset();
       co_await reconnect();
     }
   }
@@ -91,6 +91,8 @@ class AcceptedSession {
   Task<Result<>> serve_arrival() {
     auto message = co_await link_->take_arrival();
     if (!message) co_return pass_on(message);
+    // The clock is looked at only now and then.
+    if (now(state_) >= grant_.expires_at) co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
     if (auto* close = std::get_if<Close>(&*message))
       co_return failure(SESSION_FAILED, std::move(close->reason));
     if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return note(*busy);
