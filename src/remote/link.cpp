@@ -86,6 +86,15 @@ Task<Result<>> Link::heartbeat(std::optional<Milliseconds> longest_silence) {
                                     "không gửi được heartbeat: ");
 }
 
+Task<ServiceError> Link::true_end(ServiceError error) {
+  while (error.code == LINK_LOST && arrival().fired()) {
+    auto message = co_await take_arrival();
+    if (!message) break;
+    if (auto* close = std::get_if<Close>(&*message)) error = {SESSION_FAILED, std::move(close->reason)};
+  }
+  co_return error;
+}
+
 Task<> Link::say_goodbye(std::string reason) {
   co_await with_limit(limits_.last_words, send(Close{std::move(reason)}));
 }

@@ -49,6 +49,10 @@ class Link {
   // Pings the peer, unless it has been silent for longer than it may. None: it may be silent for now.
   Task<Result<>> heartbeat(std::optional<Milliseconds> longest_silence);
 
+  // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
+  // arrived, else `error`.
+  Task<ServiceError> true_end(ServiceError error);
+
   // Tries for a moment, and no more.
   Task<> say_goodbye(std::string reason);
 

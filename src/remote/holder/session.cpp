@@ -80,7 +80,7 @@ class AcceptedSession {
           step = co_await serve_arrival();
       }
     }
-    co_return std::move(step.error());
+    co_return co_await link_->true_end(std::move(step.error()));
   }
 
   std::optional<Milliseconds> longest_silence() const {

@@ -89,7 +89,7 @@ class AcceptedSession {
           step = co_await (asking_ ? send_if_approved() : put_to_the_person());
       }
     }
-    co_return std::move(step.error());
+    co_return co_await link_->true_end(std::move(step.error()));
   }
 
   // ---- A request's way out
