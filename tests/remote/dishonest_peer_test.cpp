@@ -21,7 +21,8 @@ using ::testing::SizeIs;
 
 class PlayedPeer : public ::testing::Test, protected PairedMachines {
  protected:
-  void say(RemoteMessage message) { runtime.run(link->send(std::move(message))).value(); }
+  // The other end may hang up on it before the send has returned.
+  void say(RemoteMessage message) { std::ignore = runtime.run(link->send(std::move(message))); }
   Result<RemoteMessage> listen() { return runtime.run(link->receive(std::chrono::seconds(60))); }
 
   template <class Kind>
@@ -363,6 +364,8 @@ TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right
   say(result_for(repeated));
   EXPECT_EQ(outcome.get(), "signed");
 
+  say(snapshot());
+  ASSERT_TRUE(soon([this] { return requester.can_sign_remotely(); }));
   link.reset();
   ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).status == "reconnecting"; }));
   requester.time += 3600;

@@ -28,7 +28,7 @@ struct Machine : SigningSetup {
   Machine() {
     service->clock = service->remote_tokens->clock = [this] { return UtcTime(std::chrono::seconds(time)); };
     state->network.own_address = [] { return "127.0.0.1"; };
-    state->limits.step = state->limits.proof;
+    state->limits.step = state->limits.last_words = state->limits.proof;
     state->limits.look_around = std::chrono::milliseconds(5);
     state->limits.first_retry = state->limits.longest_retry = std::chrono::milliseconds(1);
   }
