@@ -15,7 +15,7 @@ namespace {
 constexpr float DEFAULT_WIDTH = 620;
 constexpr float SMALLEST_WIDTH = 500;
 constexpr float TWO_COLUMN_WIDTH = 1060;
-constexpr float ANSWER_WIDTH = 380;  // the right one of two columns
+constexpr float ANSWER_WIDTH = 380;  // the right one of two columns, at most
 constexpr float LEAST_CONTENT = 60;  // else the form takes two columns
 constexpr float BUTTON_HEIGHT = 48;
 
@@ -179,7 +179,7 @@ Decision form_in_one_column(PendingDialog& dialog) {
 Decision form_in_two_columns(PendingDialog& dialog) {
   const ImVec2 start = ImGui::GetCursorScreenPos();
   const float right = start.x + ImGui::GetContentRegionAvail().x;
-  const float divide = right - pt(ANSWER_WIDTH);
+  const float divide = right - std::min(pt(ANSWER_WIDTH), std::floor(0.4F * (right - start.x)));
   {
     const Column left(start.x, divide - pt(20));
     question(dialog);

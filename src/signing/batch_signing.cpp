@@ -108,8 +108,9 @@ template <class Digest>
 Task<Result<BatchSignatureResult>> sign_on_local_token(const SigningCall& call, const BatchTexts& texts,
                                                        StoredRequest& request, std::vector<Digest> digests) {
   const std::string line = fmt::format(fmt::runtime(texts.dialog_line), call.item_count);
-  auto prompt = word_digest_prompt(call, request, join_description_and_notes(call.description, line));
-  auto approval = co_await obtain_approval(call, request, std::move(prompt));
+  auto prompt = word_digest_prompt(call, request, call.description);
+  auto approval =
+      co_await obtain_approval(call, request, std::move(prompt), ConfirmationKind::standard, {line});
   if (!approval) co_return pass_on(approval);
 
   const StageTimer stage(call.report_stage, "usb_signing");

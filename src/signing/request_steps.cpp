@@ -117,7 +117,8 @@ ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& 
 }
 
 Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
-                                       ConfirmationKind kind) {
+                                       ConfirmationKind kind, std::vector<std::string> own_notes) {
+  for (std::string& note : approval_scope_notes(request.scope)) own_notes.push_back(std::move(note));
   const TokenCertificateEntry& token = request.token.entry;
   ConfirmationRequest question{.id = request.id(),
                                .title = std::move(prompt.title),
@@ -125,7 +126,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
                                .token_label = token.display_name,
                                .technical_details = call.bound_value,
                                .content = std::move(prompt.body),
-                               .grant_notes = approval_scope_notes(request.scope),
+                               .grant_notes = std::move(own_notes),
                                .pin_required = true,
                                .kind = kind};
   const StageTimer stage(call.report_stage, "wait_for_pin_confirmation");

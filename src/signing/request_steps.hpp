@@ -82,9 +82,10 @@ ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& 
                                   std::optional<std::string> description);
 
 // Asks the person, records what the approval grants and moves the row on to signing. What the dialog shows as
-// technical text is the bound value.
+// technical text is the bound value. `own_notes` have a fixed place, before those on the permissions.
 Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& request, ApprovalPrompt prompt,
-                                       ConfirmationKind kind = ConfirmationKind::standard);
+                                       ConfirmationKind kind = ConfirmationKind::standard,
+                                       std::vector<std::string> own_notes = {});
 
 // On either of two paired machines, where the share's temporary PIN is the approval: moves the row on to
 // signing.

@@ -154,7 +154,8 @@ TEST_F(DigestSigning, signs_a_batch_in_its_order) {
   EXPECT_EQ(row().digest_sha256,
             "BATCH-SHA1:SHA256:D36AB31191A4B56747C29A269F5D025E3425FFD7EFEE5447B9EF2E537F259B20");
   EXPECT_EQ(row().result_json, write_batch_signature_result(batch));
-  EXPECT_THAT(dialog_content(), HasSubstr("D-Erazado yêu cầu ký 2 hóa đơn trong cùng một phiên PIN."));
+  EXPECT_EQ(setup_.user->dialogs().back().grant_notes.at(0),
+            "D-Erazado yêu cầu ký 2 hóa đơn trong cùng một phiên PIN.");
   EXPECT_THAT(stages, ElementsAre("pre_sign_token_rescan ok", "wait_for_pin_confirmation approved",
                                   "usb_signing ok"));
 }

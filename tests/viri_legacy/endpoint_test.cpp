@@ -224,7 +224,8 @@ TEST(ViriCard, signs_256_digests_with_one_pin_again_and_after_a_restart) {
 
     const auto dialogs = setup.user->dialogs();
     ASSERT_EQ(dialogs.size(), 2);
-    EXPECT_THAT(*dialogs[0].content, HasSubstr("SignHash · 256 tài liệu\n\nVIRI KYSO yêu cầu ký 256 mã băm"));
+    EXPECT_THAT(*dialogs[0].content, HasSubstr("SignHash · 256 tài liệu"));
+    EXPECT_THAT(dialogs[0].grant_notes.at(0), HasSubstr("VIRI KYSO yêu cầu ký 256 mã băm"));
     EXPECT_EQ(dialogs[1].technical_details,
               "BATCH-SHA256:" + hex_upper(sha256(joined({Bytes{0, 0, 0, 0, 0, 0, 0, 1}, digest_of(0)}))));
     EXPECT_EQ(setup.service->store->list_recent_requests(9)->size(), earlier_rows + 2);
