@@ -66,11 +66,15 @@ void recheck_appearance(DesktopApp& app) {
 }
 
 void show_notification(DesktopApp& app, std::string text) {
-  app.desktop_work.submit([text = std::move(text)]() -> Background::Completion {
+  // Any page can fail a thousand times a second.
+  constexpr int MOST_WAITING = 8;
+  if (app.waiting_notifications == MOST_WAITING) return;
+  ++app.waiting_notifications;
+  app.desktop_work.submit([&app, text = std::move(text)]() -> Background::Completion {
     if (const auto shown = show_error_notification(text); !shown)
       fmt::print(stderr, "could not show the operating-system error notification: {}\n",
                  shown.error().message);
-    return {};
+    return [&app] { --app.waiting_notifications; };
   });
 }
 

@@ -73,6 +73,7 @@ struct DesktopApp {
 
   std::optional<std::string> history_error;
   std::optional<std::string> reconciliation_error;
+  int waiting_notifications = 0;
   std::optional<std::string> cancel_error;
 
   std::optional<Instant> history_tick;  // absent: the next frame reads the history

@@ -12,6 +12,12 @@ namespace {
 
 constexpr std::string_view REPLACEMENT = "\uFFFD";
 
+// More than anybody reads; a page's megabytes would stop the window at every frame.
+constexpr std::size_t LONGEST_TEXT = 64 << 10;
+
+// GLib's time to compose grows with the square of what it is given at once.
+constexpr std::size_t PIECE = 1024;
+
 using GText = std::unique_ptr<char, decltype(&g_free)>;
 
 bool is_plain(char c) {
@@ -22,9 +28,33 @@ bool hides_text(unsigned char c) {
   return (c < ' ' && c != '\n' && c != '\t') || c == 0x7F;
 }
 
+// Where a text can be parted at or shortly before `place`: before a plain letter, which no accent reaches
+// across, else before any character.
+std::size_t seam(std::string_view text, std::size_t place) {
+  if (place >= text.size()) return text.size();
+  for (std::size_t at = place; at > place - PIECE / 2; --at)
+    if (is_plain(text[at])) return at;
+  for (int back = 0; back < 3 && (text[place] & 0xC0) == 0x80; ++back) --place;
+  return place;
+}
+
+std::string composed(std::string_view text) {
+  std::string whole;
+  while (!text.empty()) {
+    const std::size_t size = seam(text, PIECE);
+    const GText valid(g_utf8_make_valid(text.data(), static_cast<gssize>(size)), g_free);
+    whole += GText(g_utf8_normalize(valid.get(), -1, G_NORMALIZE_DEFAULT_COMPOSE), g_free).get();
+    text.remove_prefix(size);
+  }
+  return whole;
+}
+
 }  // namespace
 
 std::string displayable(std::string_view text) {
+  if (text.size() > LONGEST_TEXT)
+    return displayable(text.substr(0, seam(text, LONGEST_TEXT / 4))) + "…" +
+           displayable(text.substr(seam(text, text.size() - LONGEST_TEXT / 4)));
   if (std::ranges::all_of(text, is_plain)) return std::string(text);
 
   std::string visible;
@@ -35,9 +65,7 @@ std::string displayable(std::string_view text) {
     else
       visible += text[i];
   }
-  const GText valid(g_utf8_make_valid(visible.data(), static_cast<gssize>(visible.size())), g_free);
-  const GText composed(g_utf8_normalize(valid.get(), -1, G_NORMALIZE_DEFAULT_COMPOSE), g_free);
-  return composed.get();
+  return composed(visible);
 }
 
 std::string displayable_line(std::string_view text, std::size_t characters) {

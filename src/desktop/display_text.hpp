@@ -7,7 +7,7 @@
 namespace vezuz_izev {
 
 // Accents joined to their letters, as fonts expect them. Whatever would cut the text short or hide a part of
-// it is replaced by a visible sign; line feeds and tabs stay.
+// it is replaced by a visible sign; line feeds and tabs stay. A text of more than 64 KiB loses its middle.
 std::string displayable(std::string_view text);
 
 // Without line feeds and tabs, and shortened to that many characters.

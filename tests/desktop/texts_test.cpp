@@ -23,6 +23,18 @@ TEST(DisplayText, hides_nothing_and_joins_accents_to_their_letters) {
   EXPECT_EQ(displayable_line("two\nlines\tand a tab ộ"), "two lines and a tab ộ");
 }
 
+TEST(DisplayText, is_composed_however_long_and_loses_its_middle_when_endless) {
+  const auto times = [](int count, std::string_view piece) {
+    std::string text;
+    while (count-- > 0) text += piece;
+    return text;
+  };
+  EXPECT_EQ(displayable(times(9'000, "o\u0323\u0302")), times(9'000, "ộ"));
+  const std::string shown = displayable("Tờ khai " + times(4'000'000, "ộ") + " hết");
+  EXPECT_LT(shown.size(), 64 << 10);
+  EXPECT_TRUE(shown.starts_with("Tờ khai ộ") && shown.contains("ộ…ộ") && shown.ends_with("ộ hết"));
+}
+
 TEST(DisplayText, is_shortened_in_its_middle_by_characters) {
   std::string text;
   for (int i = 0; i < 601; ++i) text += "ộ";
