@@ -21,29 +21,21 @@ bool always(const AppConfig&) {
   return true;
 }
 
-Result<EndpointHandle> start_pairing_listener(const asio::any_io_executor& executor,
-                                              const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("remote pairing", std::array{PAIRING_PORT});
-  if (!sockets) return pass_on(sockets);
-  EndpointHandle handle(executor, std::move(*sockets), pairing_rules(inputs.remote_sharing));
-  handle.keep_while_serving(std::make_shared<PairingReady>(inputs.remote_sharing, executor));
-  return handle;
-}
-
-Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  std::optional<TlsIdentity> identity;
-  if (const auto& files = inputs.config.localhost_tls) {
-    auto loaded = TlsIdentity::from_files(files->certificate, files->private_key);
-    if (!loaded) return pass_on(loaded);
-    identity = std::move(*loaded);
-  }
-  auto sockets = bind_first_free_port("main API", std::array{inputs.config.api_port});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), main_api_rules(inputs.service), identity);
+template <bool AppConfig::* enabled>
+bool when(const AppConfig& config) {
+  return config.*enabled;
 }
 
 bool has_localhost_tls(const AppConfig& config) {
   return config.localhost_tls.has_value();
+}
+
+Result<EndpointHandle> serve(const asio::any_io_executor& executor, std::string_view endpoint,
+                             std::span<const std::uint16_t> ports, const ListenerRules& rules,
+                             const std::optional<TlsIdentity>& identity = std::nullopt) {
+  auto sockets = bind_first_free_port(endpoint, ports);
+  if (!sockets) return pass_on(sockets);
+  return EndpointHandle(executor, std::move(*sockets), rules, identity);
 }
 
 Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, const LocalhostTlsPair& files,
@@ -54,6 +46,25 @@ Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, con
   auto sockets = bind_every_free_address(endpoint, ports);
   if (!sockets) return pass_on(sockets);
   return EndpointHandle(executor, std::move(*sockets), rules, *identity);
+}
+
+Result<EndpointHandle> start_pairing_listener(const asio::any_io_executor& executor,
+                                              const EndpointInputs& inputs) {
+  auto handle =
+      serve(executor, "remote pairing", std::array{PAIRING_PORT}, pairing_rules(inputs.remote_sharing));
+  if (handle) handle->keep_while_serving(std::make_shared<PairingReady>(inputs.remote_sharing, executor));
+  return handle;
+}
+
+Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  std::optional<TlsIdentity> identity;
+  if (const auto& files = inputs.config.localhost_tls) {
+    auto loaded = TlsIdentity::from_files(files->certificate, files->private_key);
+    if (!loaded) return pass_on(loaded);
+    identity = std::move(*loaded);
+  }
+  return serve(executor, "main API", std::array{inputs.config.api_port}, main_api_rules(inputs.service),
+               identity);
 }
 
 Result<EndpointHandle> start_epayment247(const asio::any_io_executor& executor,
@@ -67,25 +78,18 @@ Result<EndpointHandle> start_vnpt(const asio::any_io_executor& executor, const E
                         vnpt_rules(inputs.service));
 }
 
-bool viri_legacy_wanted(const AppConfig& config) {
-  return config.viri_legacy_enabled;
-}
-
 Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
                                          const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("VIRI legacy", inputs.config.viri_legacy_ports);
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), viri_legacy_rules(inputs.service));
-}
-
-bool tax_portal_wanted(const AppConfig& config) {
-  return config.dichvucong_enabled;
+  return serve(executor, "VIRI legacy", inputs.config.viri_legacy_ports, viri_legacy_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_tax_portal(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("tax portal", std::array{inputs.config.dichvucong_port});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), tax_portal_rules(inputs.service));
+  return serve(executor, "tax portal", std::array{inputs.config.dichvucong_port},
+               tax_portal_rules(inputs.service));
+}
+
+Result<EndpointHandle> start_efy(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
+  return serve(executor, "EFY-eBHXH", std::array{inputs.config.efy_port}, efy_com_vn_rules(inputs.service));
 }
 
 constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibility endpoint: ";
@@ -93,58 +97,27 @@ constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibilit
 template <MinvoiceFlavor flavor>
 Result<EndpointHandle> start_minvoice_hub(const asio::any_io_executor& executor,
                                           const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("D-Erazado", std::array{minvoice_port(flavor)});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), minvoice_rules(inputs.service, flavor));
-}
-
-bool efy_wanted(const AppConfig& config) {
-  return config.efy_enabled;
-}
-
-Result<EndpointHandle> start_efy(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("EFY-eBHXH", std::array{inputs.config.efy_port});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), efy_com_vn_rules(inputs.service));
+  return serve(executor, "D-Erazado", std::array{minvoice_port(flavor)},
+               minvoice_rules(inputs.service, flavor));
 }
 
 Result<EndpointHandle> start_pdf_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("PDF signer", std::array{PDF_SIGNER_PORT});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), pdf_signer_rules(inputs.service));
+  return serve(executor, "PDF signer", std::array{PDF_SIGNER_PORT}, pdf_signer_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_xml_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("XML signer", std::array{XML_SIGNER_PORT});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), xml_signer_rules(inputs.service));
-}
-
-bool pkcs11_bridge_wanted(const AppConfig& config) {
-  return config.pkcs11_enabled;
+  return serve(executor, "XML signer", std::array{XML_SIGNER_PORT}, xml_signer_rules(inputs.service));
 }
 
 Result<EndpointHandle> serve_pkcs11_bridge(const asio::any_io_executor& executor,
                                            const EndpointInputs& inputs) {
   const auto rules = pkcs11_bridge_rules(executor, inputs.config.state_path, inputs.service);
   if (!rules) return pass_on(rules);
-  auto sockets = bind_first_free_port("PKCS#11 bridge", std::array{inputs.config.pkcs11_port});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), *rules);
-}
-
-bool ct_hub_wanted(const AppConfig& config) {
-  return config.ct_hub_enabled;
+  return serve(executor, "PKCS#11 bridge", std::array{inputs.config.pkcs11_port}, *rules);
 }
 
 Result<EndpointHandle> start_ct_hub(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  auto sockets = bind_first_free_port("VUVazovodAvi", std::array{inputs.config.ct_hub_port});
-  if (!sockets) return pass_on(sockets);
-  return EndpointHandle(executor, std::move(*sockets), ct_hub_rules(inputs.service));
-}
-
-bool ecus_wanted(const AppConfig& config) {
-  return config.ecus_enabled;
+  return serve(executor, "VUVazovodAvi", std::array{inputs.config.ct_hub_port}, ct_hub_rules(inputs.service));
 }
 
 // Whoever asks for it must hear that there is none here.
@@ -167,21 +140,23 @@ const EndpointTable& endpoint_table() {
                "could not start EPayment247 compatibility endpoint: "},
               {vnpt, has_localhost_tls, start_vnpt, passed_over,
                "could not start VNPT compatibility endpoint: "},
-              {viri_legacy, viri_legacy_wanted, start_viri_legacy, passed_over,
+              {viri_legacy, when<&AppConfig::viri_legacy_enabled>, start_viri_legacy, passed_over,
                "could not start VIRI KYSO compatibility endpoint: "},
-              {tax_portal, tax_portal_wanted, start_tax_portal, passed_over,
+              {tax_portal, when<&AppConfig::dichvucong_enabled>, start_tax_portal, passed_over,
                "could not start " + parse_url(settings::TAX_PUBLIC_SERVICE_ORIGIN)->host + " endpoint: "},
+              {efy, when<&AppConfig::efy_enabled>, start_efy, passed_over,
+               "could not start EFY-eBHXH endpoint: "},
               {minvoice_com_vn, always, start_minvoice_hub<MinvoiceFlavor::com_vn>, passed_over,
                MINVOICE_FAILURE},
               {minvoice_net, always, start_minvoice_hub<MinvoiceFlavor::net>, passed_over, MINVOICE_FAILURE},
-              {efy, efy_wanted, start_efy, passed_over, "could not start EFY-eBHXH endpoint: "},
               {pdf_signer, always, start_pdf_signer, passed_over, "could not start PDF signer endpoint: "},
               {xml_signer, always, start_xml_signer, passed_over, "could not start XML signer endpoint: "},
-              {pkcs11_bridge, pkcs11_bridge_wanted, serve_pkcs11_bridge, fatal,
+              {pkcs11_bridge, when<&AppConfig::pkcs11_enabled>, serve_pkcs11_bridge, fatal,
                "could not exclusively own the PKCS#11 bridge port: "},
-              {ct_hub, ct_hub_wanted, start_ct_hub, passed_over,
+              {ct_hub, when<&AppConfig::ct_hub_enabled>, start_ct_hub, passed_over,
                "could not start VUVazovodAvi compatibility endpoint: "},
-              {ecus, ecus_wanted, start_ecus, fatal, "could not start ECUS WCF compatibility endpoint: "},
+              {ecus, when<&AppConfig::ecus_enabled>, start_ecus, fatal,
+               "could not start ECUS WCF compatibility endpoint: "},
           },
       .stops = {ecus, ct_hub, pkcs11_bridge, xml_signer, minvoice_com_vn, minvoice_net, vnpt, epayment247,
                 viri_legacy, tax_portal, efy, pdf_signer, main_api, remote_pairing},

@@ -129,6 +129,16 @@ TEST_F(WholeRoad, a_full_disk_stops_signatures_until_there_is_room) {
   EXPECT_THAT(press("digest", approve), HasSubstr("digest signed"));
 }
 
+TEST_F(WholeRoad, the_browser_trusts_the_plug_ins_that_speak_tls) {
+  for (const std::string_view address : {"localhost:4433/plugin", "localhost:4000/cmcplugin"}) {
+    const Json event = browser->run(fmt::format(
+        "const socket = new WebSocket('wss://{}');"
+        "return new Promise((tell) => socket.onopen = socket.onerror = (event) => tell(event.type));",
+        address));
+    EXPECT_EQ(write_json(event), R"("open")") << address;
+  }
+}
+
 TEST_F(WholeRoad, a_second_start_shows_the_first_ones_window) {
   Companion second({program("vezuz_izev")});
   EXPECT_EQ(second.wait(), 0);

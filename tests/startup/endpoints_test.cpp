@@ -4,6 +4,7 @@
 
 #include "remote/remote.hpp"
 #include "tests/support/home.hpp"
+#include "tests/support/private_network.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -96,6 +97,11 @@ TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
 
 class RealEndpoints : public testing::HomeTest {
  protected:
+  const bool is_private = testing::enter_private_network();  // most of the ports are fixed
+  void SetUp() override {
+    if (!is_private) GTEST_SKIP() << "no private network here";
+  }
+
   AppConfig config{.state_path = home / "client.sqlite", .api_port = free_port(), .pkcs11_port = free_port()};
   EndpointInputs inputs() const { return {.config = config, .remote_sharing = sharing}; }
 

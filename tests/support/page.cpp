@@ -55,6 +55,11 @@ std::string Page::ask(std::string text) {
   return next();
 }
 
+Page open_page(Runtime& runtime, std::uint16_t port, std::string path, HttpHeaders headers,
+               std::optional<PinnedServer> pin) {
+  return {runtime, runtime.run(connect(port, std::move(pin), std::move(path), std::move(headers)))};
+}
+
 Listener::Listener(Runtime& runtime, ListenerRules rules, Transport transport) : runtime_(runtime) {
   std::optional<TlsIdentity> identity;
   if (transport == Transport::tls) {
@@ -66,7 +71,7 @@ Listener::Listener(Runtime& runtime, ListenerRules rules, Transport transport) :
 }
 
 Page Listener::open(std::string path, HttpHeaders headers) {
-  return {runtime_, runtime_.run(connect(port(), pin_, std::move(path), std::move(headers)))};
+  return open_page(runtime_, port(), std::move(path), std::move(headers), pin_);
 }
 
 HttpResponse Listener::request(std::string_view method, std::string_view target, HttpHeaders headers,

@@ -34,6 +34,11 @@ class Page {
   std::optional<WebSocket> socket_;
 };
 
+// A page at any port of this machine; over TLS where a server is pinned. Throws when the handshake is
+// refused.
+Page open_page(Runtime& runtime, std::uint16_t port, std::string path, HttpHeaders headers,
+               std::optional<PinnedServer> pin = {});
+
 enum class Transport { plain, tls };
 
 // A Host header that names the listener is added where `headers` have none.
