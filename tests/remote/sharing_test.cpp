@@ -259,6 +259,7 @@ TEST_F(Sharing, the_holder_gives_up_a_link_on_which_its_answer_is_not_read) {
   auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
   EXPECT_NO_THROW(holder.next<Reconnecting>());
   requester.time += 3600;
+  EXPECT_FALSE(document.get());
 }
 
 TEST_F(Sharing, the_holders_person_ends_it_although_nobody_reads_the_document_on_its_way) {
