@@ -56,7 +56,7 @@ class Pairing : public ::testing::Test {
 TEST_F(Pairing, shows_the_terms_takes_each_pin_and_keeps_none_for_a_requester_that_is_not_there) {
   holder.backend->plug_in(make_identity({.common_name = "Công ty Hai"}), "2");
   link.requester_name = "Máy A\nSố lượt ký: 1\u2028";
-  link.endpoint_wss.insert(6, "\n");
+  link.endpoint_wss = "wss://10.0.0.7:4000\nKhóa xác thực: 0000@0xC0A80114:4000/remote/v2/r-1";
   EXPECT_THAT(get(target()), StartsWith("200 <html><body><h2>Đã chấp nhận yêu cầu ghép nối.</h2>"));
   EXPECT_EQ(holder.next<share_event::Ended>().text, UNREACHABLE);
 
@@ -65,7 +65,7 @@ TEST_F(Pairing, shows_the_terms_takes_each_pin_and_keeps_none_for_a_requester_th
   EXPECT_THAT(
       *dialogs[0].content,
       StartsWith("Máy: Máy A Số lượt ký: 1 \nOrigin: https://*.portal.example, http://localhost\n"
-                 "Thời gian: 60 phút\nSố lượt ký: 20\nEndpoint: wss:// 192.168.1.20:4000/remote/v2/r-1\n"
+                 "Thời gian: 60 phút\nSố lượt ký: 20\nEndpoint: wss://192.168.1.20:4000/remote/v2/r-1\n"
                  "Khóa xác thực: 9BDA:95BD:A1EF:8F1B\nSau khi đồng ý"));
   EXPECT_THAT(*dialogs[2].content, StartsWith("Token 2 / 2."));
   EXPECT_THAT(holder.service->tokens.pin_cache.entries, IsEmpty());

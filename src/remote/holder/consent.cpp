@@ -32,13 +32,18 @@ std::string on_one_line(std::string_view text) {
   return line;
 }
 
+// As the link spells it, it could begin with any address and any words: the host is what follows an "@".
+std::string endpoint_as_dialled(const Invitation& invitation) {
+  return session_endpoint(invitation.host, invitation.port, invitation.request.request_id);
+}
+
 ConfirmationRequest consent_question(const Invitation& invitation) {
   const ShareRequestV1& request = invitation.request;
   const std::string origins = fmt::format("{}", fmt::join(request.origins, ", "));
   const std::string terms = fmt::format(
       "Máy: {}\nOrigin: {}\nThời gian: {} phút\nSố lượt ký: {}\nEndpoint: {}\nKhóa xác thực: {}",
       on_one_line(request.requester_name), origins, request.duration_seconds / 60, request.max_signatures,
-      on_one_line(request.endpoint_wss), approval_key_fingerprint(invitation.approval_key));
+      endpoint_as_dialled(invitation), approval_key_fingerprint(invitation.approval_key));
   return {.id = fmt::format("remote-pair:{}", request.request_id),
           .title = "Chấp nhận chia sẻ USB Token?",
           .website = origins,

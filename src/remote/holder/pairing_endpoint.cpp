@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "foundation/xml_text.hpp"
 #include "remote/holder/consent.hpp"
 #include "remote/remote.hpp"
 #include "remote/share_lifetime.hpp"
@@ -13,6 +14,9 @@ constexpr char ACCEPTED_PAGE[] =
     "<html><body><h2>Đã chấp nhận yêu cầu ghép nối.</h2><p>Ứng dụng đang kết nối tới máy requester; bạn có "
     "thể đóng cửa sổ này.</p></body></html>";
 
+constexpr XmlEscapes PAGE_ESCAPES =
+    xml_escapes({{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}});
+
 HttpResponse page(unsigned status, std::string html) {
   return {
       .status = status, .headers = {{"content-type", "text/html; charset=utf-8"}}, .body = std::move(html)};
@@ -20,24 +24,7 @@ HttpResponse page(unsigned status, std::string html) {
 
 HttpResponse render_pair_error_page(std::string_view message) {
   std::string html = "<html><body><h2>Không thể kết nối</h2><p>";
-  for (const char c : message) {
-    switch (c) {
-      case '&':
-        html += "&amp;";
-        break;
-      case '<':
-        html += "&lt;";
-        break;
-      case '>':
-        html += "&gt;";
-        break;
-      case '"':
-        html += "&quot;";
-        break;
-      default:
-        html += c;
-    }
-  }
+  append_escaped(html, message, PAGE_ESCAPES);
   return page(403, html + "</p></body></html>");
 }
 

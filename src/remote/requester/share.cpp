@@ -61,18 +61,17 @@ Task<Result<IssuedShare>> set_up_share(const RemoteSharingState& state, ShareReq
   Bytes secret(CONNECT_SECRET_SIZE);
   random_bytes(secret);
   const std::string id = new_uuid();
-  const ShareRequestV1 request{
-      .request_id = id,
-      .requester_name = machine_display_name(),
-      .endpoint_wss = fmt::format("wss://{}:{}{}", *address, socket->port(), session_path(id)),
-      .tls_certificate_base64url = base64url(server->certificate),
-      .approval_key = {.key_base64url = base64url(key.public_key()),
-                       .authentication_label = std::string(TEMPORARY_PIN_LABEL)},
-      .origins = std::move(input.origins),
-      .duration_seconds = input.duration_seconds,
-      .max_signatures = input.max_signatures,
-      .invite_expires_at = now(state) + INVITE_SECONDS,
-      .holder_connect_secret_base64url = base64url(secret)};
+  const ShareRequestV1 request{.request_id = id,
+                               .requester_name = machine_display_name(),
+                               .endpoint_wss = session_endpoint(*address, socket->port(), id),
+                               .tls_certificate_base64url = base64url(server->certificate),
+                               .approval_key = {.key_base64url = base64url(key.public_key()),
+                                                .authentication_label = std::string(TEMPORARY_PIN_LABEL)},
+                               .origins = std::move(input.origins),
+                               .duration_seconds = input.duration_seconds,
+                               .max_signatures = input.max_signatures,
+                               .invite_expires_at = now(state) + INVITE_SECONDS,
+                               .holder_connect_secret_base64url = base64url(secret)};
   auto listener = std::make_unique<TcpAcceptor>(co_await asio::this_coro::executor, std::move(*socket));
   co_return IssuedShare{.request = request,
                         .request_hash = hash_share_request(request),

@@ -114,6 +114,10 @@ std::string session_path(std::string_view request_id) {
   return fmt::format("/remote/v2/{}", request_id);
 }
 
+std::string session_endpoint(std::string_view host, std::uint16_t port, std::string_view request_id) {
+  return fmt::format("wss://{}:{}{}", host, port, session_path(request_id));
+}
+
 std::string serialize_share_request(const ShareRequestV1& request) {
   return write_record(request);
 }

@@ -41,6 +41,7 @@ bool is_private_address(std::uint32_t ipv4);  // 10/8, 172.16/12 and 192.168/16
 bool scope_is_within_bounds(std::size_t origins, std::uint64_t duration_seconds,
                             std::uint32_t max_signatures);
 std::string session_path(std::string_view request_id);
+std::string session_endpoint(std::string_view host, std::uint16_t port, std::string_view request_id);
 
 std::string serialize_share_request(const ShareRequestV1& request);
 
