@@ -139,6 +139,8 @@ TEST_F(PlayedRequester, gets_nothing_and_uses_no_number_outside_its_grant) {
       [](auto& message) { message.envelope.sequence = 2; },
       [](auto& message) { message.envelope.operation = "sign_pdf"; },
       [](auto& message) { message.envelope.request_id.resize(129, 'r'); },
+      [](auto& message) { message.envelope.token_id.resize(257, 't'); },
+      [](auto& message) { message.envelope.origin.insert(std::size("https://"), 2048, 'a'); },
       [](auto& message) { message.envelope.origin = "https://portal.example"; },
       [](auto& message) { message.envelope.origin = "HTTPS://a.portal.example:8443"; },
       [](auto& message) { message.envelope.created_at -= 121; },
@@ -281,6 +283,17 @@ TEST_F(PlayedHolder, without_the_links_secret_gets_no_proof) {
   connect();
   EXPECT_FALSE(runtime.run(establish_session(*holder.state, invitation, {}, *link)));
   EXPECT_EQ(requester.next<ShareFailed>().text, "không xác thực được holder hoặc challenge đã hết hạn");
+}
+
+TEST_F(PlayedHolder, cannot_have_a_long_name_for_its_session_copied_into_every_token) {
+  invitation = invite();
+  connect();
+  HolderChallenge challenge{invitation.request.request_id, std::string(129, 's'), invitation.request_hash,
+                            new_nonce(), holder.time + CHALLENGE_SECONDS};
+  challenge.holder_proof_base64url = holder_connect_proof(invitation.connect_secret, challenge);
+  say(challenge);
+  ASSERT_FALSE(listen());
+  EXPECT_EQ(requester.next<ShareFailed>().text, "holder gửi challenge không hợp lệ");
 }
 
 TEST_F(PlayedHolder, ends_the_session_with_a_snapshot_that_cannot_be_right) {

@@ -11,8 +11,20 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr std::size_t LONGEST_REQUEST_ID = 128;
+constexpr std::size_t LONGEST_ORIGIN = 2048;
 constexpr std::size_t HASH_DIGITS = 64;
 constexpr UnixSeconds LARGEST_AGE = 120;  // of an envelope, either way
+
+// A request that fails costs no quota, and leaves these in the history all the same.
+bool texts_are_within_bounds(const OperationEnvelope& envelope) {
+  return !envelope.token_id.empty() && envelope.token_id.size() <= LONGEST_TOKEN_ID &&
+         !envelope.request_id.empty() && envelope.request_id.size() <= LONGEST_REQUEST_ID &&
+         envelope.origin.size() <= LONGEST_ORIGIN && envelope.payload_sha256.size() == HASH_DIGITS;
+}
+
+std::unexpected<ServiceError> outside_the_grant() {
+  return failure("remote_policy_denied", "yêu cầu không thuộc grant hoặc sai sequence");
+}
 
 // What stays when an operation is sent again under another number.
 auto operation_key(const OperationEnvelope& envelope) {
@@ -78,16 +90,15 @@ Error error_message(ServiceError error, std::optional<std::string> request_id = 
 Result<std::string> OperationDesk::admitted_origin(const OperationEnvelope& envelope,
                                                    std::string_view operation,
                                                    const std::string& approval_signature) const {
+  if (!texts_are_within_bounds(envelope)) return outside_the_grant();
   const UnixSeconds now = unix_seconds(service_->clock());
   auto origin = validate_origin(envelope.origin);
   const bool is_granted =
       envelope.protocol_version == PROTOCOL_VERSION && envelope.session_id == grant_.session_id &&
-      envelope.sequence == grant_.expected_sequence && envelope.operation == operation &&
-      !envelope.token_id.empty() && !envelope.request_id.empty() &&
-      envelope.request_id.size() <= LONGEST_REQUEST_ID && envelope.payload_sha256.size() == HASH_DIGITS &&
-      origin && origin_is_listed(grant_.origins, *origin) && envelope.created_at >= now - LARGEST_AGE &&
+      envelope.sequence == grant_.expected_sequence && envelope.operation == operation && origin &&
+      origin_is_listed(grant_.origins, *origin) && envelope.created_at >= now - LARGEST_AGE &&
       envelope.created_at <= now + LARGEST_AGE;
-  if (!is_granted) return failure("remote_policy_denied", "yêu cầu không thuộc grant hoặc sai sequence");
+  if (!is_granted) return outside_the_grant();
 
   const auto signature = decode_base64url(approval_signature);
   if (!signature) return failure("invalid_remote_signature", "chữ ký approval không phải base64url");

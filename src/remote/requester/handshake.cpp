@@ -8,6 +8,7 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr UnixSeconds CLOCK_ALLOWANCE = 5;
+constexpr std::size_t LONGEST_SESSION_ID = 128;  // it becomes part of every shared token's name
 
 constexpr PeerTexts HOLDER{.closed = "WebSocket holder đã đóng",
                            .broken = "kết nối holder bị lỗi: ",
@@ -52,7 +53,7 @@ Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, c
   if (!first) co_return pass_on(first);
   const auto* challenge = std::get_if<HolderChallenge>(&*first);
   if (!challenge || challenge->request_id != share.request.request_id ||
-      challenge->request_hash != share.request_hash)
+      challenge->request_hash != share.request_hash || challenge->session_id.size() > LONGEST_SESSION_ID)
     co_return failure(SESSION_FAILED, "holder gửi challenge không hợp lệ");
 
   const UtcTime own_time = state.service->clock();

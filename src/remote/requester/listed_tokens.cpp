@@ -11,7 +11,6 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr std::size_t MOST_TOKENS = 256;
-constexpr std::size_t LONGEST_TOKEN_ID = 256;
 constexpr std::size_t LARGEST_CERTIFICATE = 65536;
 constexpr UnixSeconds CLOCK_ALLOWANCE = 30;
 

@@ -70,6 +70,8 @@ struct SessionResumed {
 
 // ---- Within it
 
+inline constexpr std::size_t LONGEST_TOKEN_ID = 256;
+
 struct RemoteTokenWire {
   std::string token_id;
   std::string provider;
