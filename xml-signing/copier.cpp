@@ -18,6 +18,12 @@ constexpr std::string_view OWN_DECLARATION = R"(<?xml version="1.0" encoding="ut
 constexpr std::string_view BYTE_ORDER_MARK = "\uFEFF";
 constexpr std::string_view WHITE_SPACE = " \t\r\n";
 constexpr std::size_t ROOM_FOR_SIGNATURE = 16 * 1024;
+constexpr std::size_t CDATA_PIECE = 64 * 1024;
+
+// As text, a CDATA section of nothing but quotes is six times as long. One that holds JSON stays below this.
+constexpr std::size_t longest_copy(std::size_t original) {
+  return 3 * original + (1 << 20);
+}
 
 // Where reading begins: at a declaration that will be dropped, past any white space before it.
 std::size_t start_of_reading(std::string_view xml, Declaration declaration) {
@@ -49,7 +55,9 @@ struct XmlCopier::State {
         xml(whole.substr(skipped)),
         reader(xml) {
     // Pages that are reserved and never written cost nothing; growing would hold the document twice.
-    text.reserve(whole.size() + whole.size() / 4 + ROOM_FOR_SIGNATURE);
+    const bool may_grow = habits.cdata == Cdata::as_text && whole.contains("<![CDATA[");
+    text.reserve((may_grow ? longest_copy(whole.size()) + 6 * CDATA_PIECE : whole.size() + whole.size() / 4) +
+                 ROOM_FOR_SIGNATURE);
     if (habits.declaration == Declaration::replaced) text = OWN_DECLARATION;
     const std::string_view before = whole.substr(0, skipped);
     text += before.substr(before.starts_with(BYTE_ORDER_MARK) ? 3 : 0);
@@ -91,7 +99,7 @@ struct XmlCopier::State {
       case Kind::reference:
         return write_if(true, event);
       case Kind::cdata:
-        if (habits.cdata == Cdata::as_text) text += escape_xml(event.content());
+        if (habits.cdata == Cdata::as_text) write_as_text(event);
         return write_if(habits.cdata == Cdata::as_read, event);
       case Kind::comment:
         return write_if(habits.comments == Kept::yes, event);
@@ -101,6 +109,16 @@ struct XmlCopier::State {
         if (is_checked && habits.declaration == Declaration::kept)
           fault = xml_signing::check_encoding(event, xml);
         return write_if(habits.declaration == Declaration::kept, event);
+    }
+  }
+
+  void write_as_text(const XmlEvent& cdata) {
+    const std::string_view content = cdata.content();
+    for (std::size_t at = 0; at < content.size() && !fault; at += CDATA_PIECE) {
+      text += escape_xml(content.substr(at, CDATA_PIECE));
+      if (text.size() > longest_copy(xml.size()))
+        fault = {XmlFault::Kind::malformed, "CDATA is too long when written as text", cdata.offset,
+                 XmlFault::Place::cdata};
     }
   }
 

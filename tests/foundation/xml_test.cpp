@@ -158,6 +158,32 @@ TEST(XmlReader, says_in_what_part_a_fault_lies) {
     EXPECT_EQ(canonical_xml(text).error().place, place) << text;
 }
 
+TEST(XmlReader, refuses_markup_that_would_cost_many_times_its_size) {
+  const auto repeated = [](std::size_t count, const std::string& front, const std::string& back) {
+    std::string text;
+    for (std::size_t i = 0; i < count; ++i) text += front + std::to_string(i) + back;
+    return text;
+  };
+  const std::string megabyte(1 << 20, 'x');
+  for (const auto& [text, words] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"<a" + repeated(200'000, " b", "=''") + "/>", "too many different names"},
+           {"<a>" + repeated(200'000, "<b", "/>") + "</a>", "too many different names"},
+           {"<a" + repeated(20'000, " xmlns:p", "='u'") + "/>", "too many namespace declarations"},
+           {repeated(5, "<a", " b='" + megabyte + "'>"), "markup is too long"},
+           {"<a><!--" + repeated(5, "", megabyte) + "--></a>", "markup is too long"},
+           // As much again is welcome where it does not pile up.
+           {"<a>" + repeated(200'000, "<b xmlns:p='u' c='", "'/>") + "</a>", ""},
+           {"<a>" + repeated(9, "<b", " c='" + megabyte + "'/>") + "</a>", ""},
+           {"<a>" + repeated(9, "", megabyte) + "<![CDATA[" + repeated(9, "", megabyte) + "]]></a>", ""},
+       }) {
+    XmlReader reader(text);
+    while (reader.next()) {
+    }
+    const std::string said = reader.fault() ? reader.fault()->message : "";
+    EXPECT_EQ(said.substr(0, said.find(" at line")), words) << text.substr(0, 30);
+  }
+}
+
 TEST(XmlReader, puts_long_events_together) {
   const std::string longer(300'000, 'x');
   const std::string document = "<a b='" + longer + "'>" + longer + "\n" + longer + "<!--" + longer +

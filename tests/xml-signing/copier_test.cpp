@@ -27,6 +27,16 @@ TEST(XmlCopier, copies_by_the_habits) {
     EXPECT_EQ(copy_of(xml, habits).value().text(), expected);
 }
 
+TEST(XmlCopier, lets_json_in_cdata_grow_but_not_quotes_alone) {
+  const auto copy_with = [](std::string_view piece) {
+    std::string xml = "<a><![CDATA[";
+    while (xml.size() < 2'000'000) xml += piece;
+    return copy_of(xml + "]]></a>", {.cdata = Cdata::as_text});
+  };
+  EXPECT_TRUE(copy_with(R"({"ma":"123","ten":"An"},)").value().text().ends_with("An&quot;},</a>"));
+  EXPECT_FALSE(copy_with("\"").has_value());
+}
+
 TEST(XmlCopier, takes_white_space_before_a_declaration_only_if_that_goes) {
   const std::string_view xml = "\uFEFF\n <?xml version='1.0'?><a/>";
   EXPECT_EQ(copy_of(xml, {.declaration = Declaration::dropped}).value().text(), "\n <a></a>");
