@@ -5,17 +5,22 @@
 #include <algorithm>
 #include <limits>
 
+#include "foundation/text.hpp"
+
 namespace vezuz_izev {
 namespace {
 
 constexpr std::size_t AFTER_ALL_MEMBERS = std::numeric_limits<std::size_t>::max();
 
+// In characters. A fault is copied at each step on its way into a reply.
+constexpr std::size_t LONGEST_QUOTE = 4096;
+
 std::string describe(const Json& value) {
   if (value.is_null()) return "null";
   if (value.array()) return "sequence";
   if (value.object()) return "map";
+  if (value.text()) return "string " + write_json(shorten(*value.text(), LONGEST_QUOTE));
   const std::string text = write_json(value);
-  if (value.text()) return "string " + text;
   if (value.boolean()) return fmt::format("boolean `{}`", text);
   const bool is_whole = value.integer<std::uint64_t>() || value.integer<std::int64_t>();
   return fmt::format("{} `{}`", is_whole ? "integer" : "floating point", text);

@@ -120,6 +120,11 @@ TEST_F(SignXml, later_signatures_leave_the_earlier_ones_whole) {
                                 R"(Id="SignatureProperty-CKyDTuID-NODETOSIGN-XML-3")"));
 }
 
+TEST_F(SignXml, quotes_only_the_beginning_of_an_endless_name) {
+  const auto reply = sign("<R></R>", {{"dataBV", JsonArray{std::string(1 << 20, 'N')}}});
+  EXPECT_THAT(reply.body, ::testing::AllOf(HasSubstr("one NNN"), ::testing::SizeIs(::testing::Lt(2000u))));
+}
+
 TEST_F(SignXml, refuses_a_bad_document_before_anybody_is_asked) {
   const char* counts = "XML must contain one root, one N element, and at most one C element";
   const std::pair<const char*, std::string> cases[] = {

@@ -80,6 +80,10 @@ TEST(JsonRecord, reports_the_first_fault) {
     EXPECT_EQ(summary(text), expected) << text;
 }
 
+TEST(JsonRecord, quotes_only_the_beginning_of_an_endless_text) {
+  EXPECT_LT(json_type_fault(Json(std::string(1 << 20, 'x')), "a sequence").message.size(), 5000u);
+}
+
 TEST(JsonRecord, follows_the_rules_of_its_dialect) {
   EXPECT_EQ(summary("[]", {}), "|invalid type: sequence, expected struct Order at line 1 column 0");
   EXPECT_EQ(summary(R"({"id":"i","Id":"i","docs":0})", {.skips_unknown = false}),

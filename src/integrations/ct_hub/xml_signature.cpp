@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "foundation/text.hpp"
+
 #include <algorithm>
 
 #include "dialect/certificate_facts.hpp"
@@ -27,6 +29,8 @@ constexpr std::string_view OBJECT =
     R"(<Object Id="{}"><SignatureProperties xmlns=""><SignatureProperty Target="#{}" Id="{}">)"
     R"(<SigningTime>{}</SigningTime></SignatureProperty></SignatureProperties></Object>)";
 
+constexpr std::size_t LONGEST_QUOTED_NAME = 1024;  // a request may be nothing but one name
+
 constexpr XmlFaultWords FAULT_WORDS[] = {
     {Fault::doctype, "DTD is not allowed"},
     {Fault::unknown_entity, "custom XML entities are not allowed", Place::text},
@@ -43,7 +47,8 @@ std::unexpected<ServiceError> invalid_xml(std::string message) {
 
 std::unexpected<ServiceError> wrong_counts(const SignXmlTarget& target) {
   return invalid_xml(fmt::format("XML must contain one root, one {} element, and at most one {} element",
-                                 target.node, target.container));
+                                 shorten(target.node, LONGEST_QUOTED_NAME),
+                                 shorten(target.container, LONGEST_QUOTED_NAME)));
 }
 
 Result<> check_root(std::string_view name, bool is_empty_tag, const SignXmlTarget& target) {
