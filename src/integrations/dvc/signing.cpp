@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "dialect/document_work.hpp"
 #include "foundation/encoding.hpp"
 #include "integrations/dvc/replies.hpp"
 #include "integrations/dvc/signature.hpp"
@@ -81,9 +82,10 @@ Task<Result<std::string>> sign_offline_xml(PageSession& page, SignDeclaration co
   auto read = co_await read_regular_file(command.file);
   if (!read) co_return failure(read.error().code, "cannot read local XML file: " + read.error().message);
   const auto as_read = std::make_shared<std::string>(std::move(*read));
-  auto prepared = co_await run_blocking([command, as_read, now = page.service().clock()] {
-    return sign_tax_portal_xml(command, *as_read, now);
-  });
+  auto prepared =
+      co_await work_on_document(as_read->size(), [command, as_read, now = page.service().clock()] {
+        return sign_tax_portal_xml(command, *as_read, now);
+      });
   if (!prepared) co_return pass_on(prepared);
 
   auto chosen = co_await select_certificate_exclusively(page, command.serial);
