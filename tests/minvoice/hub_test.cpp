@@ -4,8 +4,10 @@
 #include <gmock/gmock.h>
 
 #include "foundation/text.hpp"
+#include "integrations/minvoice/hub/connection.hpp"
 #include "tests/support/invoice_service.hpp"
 #include "tests/support/raw_client.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev::minvoice {
 namespace {
@@ -180,6 +182,29 @@ TEST_F(Hub, keeps_an_answer_for_a_page_that_comes_back) {
   Page again = open("reconnect");
   again.next();
   EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
+}
+
+TEST_F(Hub, refuses_calls_while_too_many_are_running) {
+  const std::string large = fmt::format(R"({{"H":"h","M":"wait","A":["{}"]}})", std::string(250'000, 'x'));
+  Page page = open("connect");
+  page.next();
+  EXPECT_EQ(page.ask(large), "{}");
+  EXPECT_EQ(ask("POST", at("send"), ALLOWED, "data=" + large), "200 {}");
+  EXPECT_THAT(page.ask(large), HasSubstr("too many"));
+  EXPECT_THAT(ask("POST", at("send"), ALLOWED, "data=" + large), HasSubstr("429 "));
+  may_answer.fire();
+  EXPECT_TRUE(
+      testing::wait_until([&] { return ask("POST", at("send"), ALLOWED, "data=" + large) == "200 {}"; }));
+}
+
+TEST(HubQueues, drop_the_oldest_of_a_page_that_never_asks_and_nothing_of_another) {
+  HubConnection careless("a"), other("b");
+  other.queue_hub_message("before");
+  for (char letter = 'a'; letter <= 'z'; ++letter) careless.queue_hub_message(std::string(1 << 20, letter));
+  other.queue_hub_message("after");
+  EXPECT_GT(careless.take_hub_message().value().front(), 'a');
+  EXPECT_EQ(other.take_hub_message(), "before");
+  EXPECT_EQ(other.take_hub_message(), "after");
 }
 
 TEST_F(Hub, cancels_a_call_at_an_abort_but_not_when_strangers_evict_its_token) {

@@ -9,10 +9,12 @@ namespace vezuz_izev::minvoice {
 class HubConnection {
  public:
   explicit HubConnection(std::string token) : token(std::move(token)) {}
+  ~HubConnection();
 
   const std::string token;
   const std::shared_ptr<CancellationSignal> aborted = std::make_shared<CancellationSignal>();
 
+  // While megabytes wait for all pages together, one that lets its messages pile up loses the oldest.
   void queue_hub_message(std::string text);
   void put_back(std::string text);  // it was taken and could not be sent, so it is the next one again
   std::optional<std::string> take_hub_message();
@@ -29,9 +31,11 @@ class HubConnection {
 
  private:
   std::optional<std::string> pop();
+  void count(const std::string& text);
 
   mutable std::mutex mutex_;
   std::deque<std::string> queue_;
+  std::size_t bytes_ = 0;
   std::shared_ptr<Event> wake_ = std::make_shared<Event>();
 };
 

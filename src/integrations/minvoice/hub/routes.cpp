@@ -138,22 +138,24 @@ Task<HttpResponse> handle_signalr_reconnect(Hub hub, HttpRequest request) {
 }
 
 Task<HttpResponse> handle_signalr_send(Hub hub, HttpRequest request) {
-  const SecretText form = take_secret(std::move(request.body));
+  SecretText form = take_secret(std::move(request.body));
   auto origin = check_minvoice_origin(*hub, request);
   if (!origin) co_return refusal(request, 403, origin.error().message);
   const auto connection = connection_of(*hub, request);
   if (!connection) co_return refusal(request, 400, connection.error().message);
-  auto invocation = read_signalr_data_field(form.view());
+  auto room = hub->room_for_call(form.size());
+  if (!room) co_return refusal(request, 429, room.error().message);
+  auto invocation =
+      co_await run_blocking([form = std::move(form)] { return read_signalr_data_field(form.view()); });
   if (!invocation) co_return refusal(request, 400, invocation.error().message);
 
   const auto id = invocation->invocation_id ? invocation->invocation_id : query_value(request, "I");
   HttpResponse acknowledgement = hub_reply(request, 200, hub_ack(id));
   // The answer travels by another connection, and would overtake the acknowledgement if its work began now.
-  acknowledgement.after_sending = [executor = co_await asio::this_coro::executor,
-                                   page = HubPage{hub, *connection, std::move(*origin)},
-                                   kept = std::make_shared<HubInvocation>(std::move(*invocation))](bool) {
-    start_dispatch(executor, page, std::move(*kept));
-  };
+  acknowledgement.after_sending =
+      [executor = co_await asio::this_coro::executor, page = HubPage{hub, *connection, std::move(*origin)},
+       kept = std::make_shared<HubInvocation>(std::move(*invocation)),
+       room = std::move(*room)](bool) { start_dispatch(executor, page, std::move(*kept), room); };
   co_return acknowledgement;
 }
 

@@ -44,11 +44,15 @@ class Session {
     auto frame = co_await socket_.receive();
     if (!frame) co_return false;
     if (!frame->is_text) co_return co_await send(error_frame("D-Erazado SignalR accepts text frames only"));
-    auto invocation = parse_hub_invocation(take_secret(std::move(frame->data)));
+    SecretText text = take_secret(std::move(frame->data));
+    auto room = page_.hub->room_for_call(text.size());
+    if (!room) co_return co_await send(error_frame(room.error().message));
+    auto invocation = co_await run_blocking(
+        [text = std::move(text)] mutable { return parse_hub_invocation(std::move(text)); });
     if (!invocation) co_return co_await send(error_frame(invocation.error().message));
 
     std::string acknowledgement = hub_ack(invocation->invocation_id);
-    start_dispatch(executor_, page_, std::move(*invocation));
+    start_dispatch(executor_, page_, std::move(*invocation), std::move(*room));
     co_return co_await send(std::move(acknowledgement));
   }
 

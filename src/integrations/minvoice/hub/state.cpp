@@ -10,7 +10,13 @@
 namespace vezuz_izev::minvoice {
 namespace {
 
-Task<> dispatch(HubPage page, HubInvocation invocation) {
+// Enough for some hundred ordinary calls at once. A message of tiny values takes 64 times its size.
+constexpr std::size_t BUDGET_OF_CALLS = 40 << 20;
+constexpr std::size_t price_of_call(std::size_t message_size) {
+  return (16 << 10) + 64 * message_size;
+}
+
+Task<> dispatch(HubPage page, HubInvocation invocation, [[maybe_unused]] CallRoom room) {
   const HubDialect& dialect = page.hub->dialect;
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
@@ -47,6 +53,15 @@ void HubState::forget(const std::shared_ptr<HubConnection>& connection) {
   std::erase(connections_, connection);
 }
 
+Result<CallRoom> HubState::room_for_call(std::size_t message_size) const {
+  const std::size_t price = price_of_call(std::min(message_size, HUB_MESSAGE_LIMIT));
+  const std::size_t with_this_one = *price_of_calls_ += price;
+  CallRoom room(nullptr, [all = price_of_calls_, price](const void*) { *all -= price; });
+  if (with_this_one > BUDGET_OF_CALLS)
+    return failure("too_many_calls", "too many D-Erazado commands are in progress");
+  return room;
+}
+
 std::string HubState::init_message() {
   return write_json(JsonObject{{"C", next_hub_cursor()}, {"M", JsonArray()}, {"S", 1}});
 }
@@ -65,8 +80,9 @@ std::string HubState::next_hub_cursor() {
   return fmt::format("d-{0},0|M,{0}", ++next_message_id_);
 }
 
-void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation) {
-  spawn(runtime_of(executor), dispatch(std::move(page), std::move(invocation)));
+void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
+                    CallRoom room) {
+  spawn(runtime_of(executor), dispatch(std::move(page), std::move(invocation), std::move(room)));
 }
 
 }  // namespace vezuz_izev::minvoice

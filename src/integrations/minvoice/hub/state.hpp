@@ -7,6 +7,9 @@ namespace vezuz_izev::minvoice {
 
 inline constexpr std::size_t HUB_CONNECTION_CAPACITY = 256;
 
+// What an invocation may cost, from its reading to its answer; given back with the last copy.
+using CallRoom = std::shared_ptr<const void>;
+
 // What the routes and sessions of one listener share. Safe from any thread.
 class HubState {
  public:
@@ -22,6 +25,9 @@ class HubState {
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);
 
+  // A call outlives the message that brought it, so the budget of messages does not cover it.
+  Result<CallRoom> room_for_call(std::size_t message_size) const;
+
   // Each message has the listener's next cursor.
   std::string init_message();
   std::string resume_message();
@@ -31,6 +37,8 @@ class HubState {
   std::string next_hub_cursor();
 
   std::atomic<std::uint64_t> next_message_id_ = 0;
+  const std::shared_ptr<std::atomic<std::size_t>> price_of_calls_ =
+      std::make_shared<std::atomic<std::size_t>>();
   mutable std::mutex mutex_;
   std::deque<std::shared_ptr<HubConnection>> connections_;  // the oldest first
 };
@@ -44,6 +52,7 @@ struct HubPage {
 };
 
 // Starts the handler and does not wait for it. Its answer is queued for the page.
-void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation);
+void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
+                    CallRoom room);
 
 }  // namespace vezuz_izev::minvoice
