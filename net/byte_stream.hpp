@@ -6,6 +6,7 @@
 #include <boost/asio/ip/tcp.hpp>
 
 #include "net/connection.hpp"
+#include "net/connection_places.hpp"
 
 namespace boost::asio::ssl {
 class context;
@@ -64,6 +65,8 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   Task<> finish();
 
   void close();
+
+  std::optional<ConnectionPlace> place;  // of one that a listener has accepted, and may close for a newer one
 
  private:
   static constexpr std::size_t AHEAD = 8192;

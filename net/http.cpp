@@ -54,7 +54,9 @@ HttpResponse text_response(unsigned status, std::string text) {
 
 std::vector<std::pair<std::string, std::string>> read_form(std::string_view encoded) {
   std::vector<std::pair<std::string, std::string>> pairs;
-  while (!encoded.empty()) {
+  // A query is read on a worker, where a hundred thousand names would hold up every other connection.
+  constexpr int MOST_PIECES = 1000;
+  for (int pieces = 0; pieces < MOST_PIECES && !encoded.empty(); ++pieces) {
     const std::string_view piece = encoded.substr(0, encoded.find('&'));
     encoded.remove_prefix(std::min(piece.size() + 1, encoded.size()));
     if (piece.empty()) continue;

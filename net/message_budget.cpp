@@ -13,10 +13,23 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t SMALL_MESSAGE = 32 << 10;
+constexpr std::size_t MESSAGE_PRICE = 256;  // of keeping even an empty one
+
+// Once small messages come to this much together, each peer is left with room for ordinary requests.
+constexpr std::size_t ALL_SMALL_MESSAGES = 16 << 20;
+constexpr std::size_t SMALL_MESSAGES_OF_A_PEER = 8 << 10;
+std::atomic<std::size_t> all_small_messages = 0;
+
+// Each reader that waits holds a piece that is not paid for, and is woken whenever room is given back.
+constexpr std::size_t MOST_WAITING = 256;
 
 // Nobody is dropped sooner: an honest upload over loopback needs a fraction of it.
 constexpr auto PATIENCE = 2s;
 constexpr auto NEXT_LOOK = 250ms;
+
+// The search for slow peers goes through thousands of shares, so it is not made for every piece.
+constexpr auto NEXT_SEARCH = 50ms;
+constexpr std::size_t LEAST_ROOM_MADE = 1 << 20;
 
 // Read as JSON, a text of tiny values takes a hundred times its size, so each place where a value could begin
 // is paid for as if it were this many bytes; up to as many as the reader takes.
@@ -26,6 +39,9 @@ std::size_t possible_values(std::string_view text) {
   std::size_t count = 0;
   for (const char mark : {',', '[', '{'})
     for (auto at = text.find(mark); at != text.npos; at = text.find(mark, at + 1)) ++count;
+  // A text inside the text may be read as JSON too, with its marks spelt as escapes.
+  for (auto at = text.find("\\u00"); at != text.npos; at = text.find("\\u00", at + 1))
+    count += at + 4 < text.size() && std::string_view("257").contains(text[at + 4]);
   return count;
 }
 
@@ -49,6 +65,7 @@ class MessageBudget {
   std::shared_ptr<Event> raise(MessageClaim& claim, std::size_t size) {
     std::lock_guard lock(mutex_);
     Share& share = shares_[&claim];
+    if (claim.dropped_.fired()) return given_back_;
     const std::size_t others = used_ - share.size;
     if (others != 0 && others + size > MESSAGE_BUDGET) {
       make_room(claim, others + size - MESSAGE_BUDGET);
@@ -67,9 +84,17 @@ class MessageBudget {
   void give_back(MessageClaim& claim) {
     std::lock_guard lock(mutex_);
     used_ -= shares_[&claim].size;
+    if (claim.dropped_.fired()) leaving_ -= shares_[&claim].size;
     shares_.erase(&claim);
     std::exchange(given_back_, std::make_shared<Event>())->fire();
   }
+
+  void turn_away(MessageClaim& claim) {
+    std::lock_guard lock(mutex_);
+    if (!claim.dropped_.fired()) drop(claim);
+  }
+
+  std::atomic<std::size_t> waiting = 0;
 
  private:
   struct Share {
@@ -80,45 +105,73 @@ class MessageBudget {
   MessageBudget() { return_large_blocks_to_the_system(); }
 
   void make_room(const MessageClaim& asking, std::size_t missing) {
-    const auto long_ago = std::chrono::steady_clock::now() - PATIENCE;
-    std::size_t freed = 0;  // by those who were dropped and are on their way out
+    const auto now = std::chrono::steady_clock::now();
+    if (leaving_ >= missing || now < next_search_) return;
     std::vector<std::pair<Peer::Time, MessageClaim*>> slow;
     for (const auto& [claim, share] : shares_) {
       const Peer::Time since = std::min(share.unfinished_since, claim->peer_->written_to_since.load());
-      if (claim->dropped_.fired())
-        freed += share.size;
-      else if (claim != &asking && share.size != 0 && since <= long_ago)
+      if (since <= now - PATIENCE && claim != &asking && share.size != 0 && !claim->dropped_.fired())
         slow.emplace_back(since, claim);
     }
     std::ranges::sort(slow);
     for (const auto& [since, claim] : slow) {
-      if (freed >= missing) return;
-      freed += shares_[claim].size;
-      claim->dropped_.fire();
-      claim->peer_->drop();
+      drop(*claim);
+      if (leaving_ >= std::max(missing, LEAST_ROOM_MADE)) return;
     }
+    next_search_ = now + NEXT_SEARCH;
+  }
+
+  void drop(MessageClaim& claim) {
+    leaving_ += shares_[&claim].size;
+    claim.dropped_.fire();
+    claim.peer_->drop();
   }
 
   std::mutex mutex_;
   std::unordered_map<MessageClaim*, Share> shares_;
   std::size_t used_ = 0;
+  std::size_t leaving_ = 0;  // of that, by those who were dropped and are on their way out
+  Peer::Time next_search_;
   std::shared_ptr<Event> given_back_ = std::make_shared<Event>();
 };
 
 MessageClaim::~MessageClaim() {
+  set_small_price(0);
   if (budget_) budget_->give_back(*this);
+}
+
+void MessageClaim::set_small_price(std::size_t price) {
+  const std::size_t change = price - std::exchange(small_price_, price);  // wraps round when it is less
+  peer_->small_messages += change;
+  all_small_messages += change;
+}
+
+bool MessageClaim::passes_as_small(std::size_t price) {
+  if (budget_) return false;
+  set_small_price(price);
+  const bool has_room =
+      all_small_messages <= ALL_SMALL_MESSAGES || peer_->small_messages <= SMALL_MESSAGES_OF_A_PEER;
+  if (price <= SMALL_MESSAGE && has_room) return true;
+  set_small_price(0);
+  return false;
 }
 
 Task<bool> MessageClaim::add(std::string_view piece, Content content) {
   bytes_ += piece.size();
   if (content == Content::text && values_ < JSON_VALUE_LIMIT) values_ += possible_values(piece);
-  const std::size_t price = bytes_ + values_ * VALUE_PRICE;
-  if (price <= SMALL_MESSAGE) co_return true;
+  const std::size_t price = MESSAGE_PRICE + bytes_ + values_ * VALUE_PRICE;
+  if (passes_as_small(price)) co_return true;
 
   if (!budget_) budget_ = &MessageBudget::of(*peer_);
   while (!dropped_.fired()) {
     const auto given_back = budget_->raise(*this, price);
     if (!given_back) co_return true;
+    struct Waiting {
+      MessageBudget& budget;
+      const std::size_t place = ++budget.waiting;
+      ~Waiting() { --budget.waiting; }
+    } waiting{*budget_};
+    if (waiting.place > MOST_WAITING) budget_->turn_away(*this);
     Deadline next_look(co_await asio::this_coro::executor, NEXT_LOOK);
     co_await first_of(dropped_, *given_back, next_look.passed());
   }

@@ -18,6 +18,7 @@ struct Peer {
   std::function<void()> drop;         // ends the connection; called on any thread
   std::atomic<bool> trusted = false;  // its messages have a second budget, out of strangers' reach
   std::atomic<Time> written_to_since = NEVER;
+  std::atomic<std::size_t> small_messages = 0;  // the price of those that it holds outside the budget
 
   // A peer that does not read its reply keeps the handler, and so its message, from finishing.
   class Writing {
@@ -35,7 +36,7 @@ struct Peer {
 class MessageBudget;
 
 // One message's share of the budget, given back when this is destroyed. A small message takes none, and so
-// never waits.
+// does not wait, unless small ones are piling up by the thousand and its peer has more than a few.
 class MessageClaim {
  public:
   enum class Content { text, binary };
@@ -54,8 +55,11 @@ class MessageClaim {
  private:
   friend class MessageBudget;
 
+  bool passes_as_small(std::size_t price);
+  void set_small_price(std::size_t price);
+
   const std::shared_ptr<Peer> peer_;
-  std::size_t bytes_ = 0, values_ = 0;
+  std::size_t bytes_ = 0, values_ = 0, small_price_ = 0;
   MessageBudget* budget_ = nullptr;
   Event dropped_;
 };

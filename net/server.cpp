@@ -253,6 +253,7 @@ Task<> serve(ServerState server, Connection connection, Descriptor descriptor) {
 
   const auto stream = std::make_shared<ByteStream>(connection->strand, std::move(descriptor));
   connection->stream = stream;
+  stream->place.emplace(stream, server->port, server->identity.has_value());
   if (server->identity) {
     Task<error_code> handshake = stream->start_tls_server(server->identity->context());
     const auto error = co_await with_limit(server->rules.handshake_limit, std::move(handshake));

@@ -281,6 +281,7 @@ Task<> WebSocket::close(std::uint16_t code, std::string reason) {
 
 void WebSocket::trust_peer() {
   state_->peer->trusted = true;
+  state_->bytes->place.reset();
 }
 
 CancellationSignal& WebSocket::peer_gone() {

@@ -13,6 +13,10 @@ TEST(Forms, are_read_as_browsers_write_them) {
             (Pairs{{"a", "b c"}, {"d", "é+%4x%"}, {"", "x"}, {"e", ""}, {"f", "g=h"}}));
   EXPECT_EQ(read_form("%FF=%e1%ba"), (Pairs{{"\uFFFD", "\uFFFD"}}));
   EXPECT_EQ(read_form(""), Pairs());
+
+  std::string endless;
+  while (endless.size() < 100'000) endless += "a&";
+  EXPECT_EQ(read_form(endless).size(), 1000u);
 }
 
 TEST(Headers, have_names_without_case_and_keep_their_order) {

@@ -21,9 +21,10 @@ constexpr std::size_t LARGE = MESSAGE_BUDGET * 2 / 5;  // two fit, three do not
 
 // A masked frame whose mask changes nothing.
 std::string frame(const std::string& text) {
-  std::string head = "\x81\xFF";
+  const bool is_long = text.size() > 0xFFFF;
+  std::string head = is_long ? "\x81\xFF" : "\x81\xFE";
   if (text.size() < 126) head = {'\x81', static_cast<char>(0x80 | text.size())};
-  for (int shift = 56; text.size() >= 126 && shift >= 0; shift -= 8)
+  for (int shift = is_long ? 56 : 8; text.size() >= 126 && shift >= 0; shift -= 8)
     head += static_cast<char>(text.size() >> shift);
   return head + std::string(4, '\0') + text;
 }
@@ -129,6 +130,33 @@ TEST_F(Budget, is_not_kept_by_peers_that_leave_their_replies_unread) {
   http().send(post(std::string(LARGE, 'k')));
   websocket().send(frame(std::string(LARGE, 'k')));
   EXPECT_TRUE(wait_until([&] { return handled == 4; }));
+}
+
+TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request) {
+  for (int i = 0; i < 2; ++i) http().send(post(std::string(LARGE, 'k')));
+  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  constexpr int PILE = 2000;  // 60 MB, where 20 are left of the budget
+  RawClient& piling = websocket();
+  std::jthread sending([&] {
+    for (int i = 0; i < PILE; ++i) piling.send(frame(std::string(30'000, 'k')));
+  });
+  EXPECT_TRUE(wait_until([&] { return handled > PILE / 2; }));
+  std::this_thread::sleep_for(1s);
+  EXPECT_LT(handled, PILE);
+  EXPECT_TRUE(is_answered(http().send(post("short"))));
+  let_go.fire();
+  piling.stop_sending();
+}
+
+TEST_F(Budget, turns_readers_away_when_hundreds_wait) {
+  http().send(post(std::string(LARGE, 'k')));
+  http().send(post(std::string(LARGE, 'k')));
+  http().send(post(std::string(MESSAGE_BUDGET - 2 * LARGE - 10'000, 'k')));
+  ASSERT_TRUE(wait_until([&] { return handled == 3; }));
+  for (int i = 0; i < 300; ++i) websocket().send(frame(std::string(40'000, 'x')));
+  EXPECT_TRUE(wait_until([&] { return is_dropped(clients.back()); }));
+  let_go.fire();
+  EXPECT_TRUE(is_answered(*std::next(clients.begin(), 3)));
 }
 
 TEST_F(Budget, prices_a_text_by_the_values_that_it_could_hold) {
