@@ -4,9 +4,12 @@
 #include <map>
 
 #include "net/byte_stream.hpp"
+#include "net/memory_return.hpp"
 
 namespace vezuz_izev {
 namespace {
+
+constexpr std::size_t CROWD = 128;  // places
 
 struct Guest {
   std::weak_ptr<ByteStream> stream;
@@ -67,6 +70,7 @@ ConnectionPlace::~ConnectionPlace() {
   Places& all = places();
   std::lock_guard lock(all.mutex);
   all.vacate(all.ports[port_], number_);
+  if (all.taken > CROWD) return_free_memory_soon();
 }
 
 }  // namespace vezuz_izev

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "foundation/json_scan.hpp"
+#include "net/memory_return.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -137,7 +138,9 @@ class MessageBudget {
 
 MessageClaim::~MessageClaim() {
   set_small_price(0);
-  if (budget_) budget_->give_back(*this);
+  if (!budget_) return;
+  budget_->give_back(*this);
+  return_free_memory_soon();
 }
 
 void MessageClaim::set_small_price(std::size_t price) {
