@@ -57,10 +57,11 @@ bool undo_png_filters(std::string& text, std::size_t row_size, std::size_t pixel
     const char filter = text[row * (row_size + 1)];
     const char* const source = text.data() + row * (row_size + 1) + 1;
     auto* const target = reinterpret_cast<unsigned char*>(plain.data()) + row * row_size;
+    const unsigned char* const upper = row > 0 ? target - row_size : nullptr;
     for (std::size_t i = 0; i < row_size; ++i) {
       const int left = i >= pixel_size ? target[i - pixel_size] : 0;
-      const int above = row > 0 ? target[i - row_size] : 0;
-      const int above_left = row > 0 && i >= pixel_size ? target[i - row_size - pixel_size] : 0;
+      const int above = upper ? upper[i] : 0;
+      const int above_left = upper && i >= pixel_size ? upper[i - pixel_size] : 0;
       const int predictions[] = {0, left, above, (left + above) / 2, paeth(left, above, above_left)};
       if (filter < 0 || filter > 4) return false;
       target[i] = static_cast<unsigned char>(source[i] + predictions[static_cast<int>(filter)]);

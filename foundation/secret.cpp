@@ -106,13 +106,6 @@ bool continues_character(char byte) {
 }
 }  // namespace
 
-void SecretText::remove_last_character() {
-  if (empty()) return;
-  std::size_t start = size() - 1;
-  while (start > 0 && continues_character(view()[start])) --start;
-  bytes_.shorten(start);
-}
-
 std::size_t SecretText::characters() const {
   return static_cast<std::size_t>(
       std::ranges::count_if(view(), [](char byte) { return !continues_character(byte); }));

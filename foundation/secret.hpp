@@ -61,7 +61,6 @@ class SecretText {
   bool append(std::string_view text);
   bool insert(std::size_t position, std::string_view text);  // positions and counts are bytes
   void erase(std::size_t position, std::size_t count) { bytes_.erase(position, count); }
-  void remove_last_character();  // one UTF-8 character
   void clear() { bytes_.clear(); }
 
   std::size_t size() const { return bytes_.size(); }

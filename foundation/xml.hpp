@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "foundation/result.hpp"
+
 // XML 1.0 in UTF-8, whatever encoding a declaration names. Document types are refused, so the only entities
 // are the five predefined ones. At most 1,000 elements may be open, and a namespace name has at most 2,048
 // bytes.
@@ -83,7 +85,6 @@ struct XmlEvent {
   std::string_view content() const;
   std::string text() const;  // what text, a reference or CDATA stands for, line ends as LF
   std::vector<XmlAttribute> attributes() const;
-  std::optional<XmlAttribute> attribute(std::string_view name) const;
 };
 
 // The namespace declarations in force: prefix to URI, the default namespace under the empty prefix.

@@ -48,7 +48,7 @@ class CanonicalWriter : public XmlParser {
     std::string whole;
     whole.reserve(expected_size);
     auto written = write([&](std::string_view piece) { whole += piece; });
-    if (!written) return std::unexpected(std::move(written.error()));
+    if (!written) return pass_on(written);
     return whole;
   }
 

@@ -149,10 +149,4 @@ std::vector<XmlAttribute> XmlEvent::attributes() const {
   return attributes;
 }
 
-std::optional<XmlAttribute> XmlEvent::attribute(std::string_view name) const {
-  const auto all = attributes();
-  const auto found = std::ranges::find(all, name, &XmlAttribute::name);
-  return found == all.end() ? std::nullopt : std::optional(*found);
-}
-
 }  // namespace vezuz_izev

@@ -15,7 +15,7 @@ XmlResult<Bytes> hash_canonical(std::string_view document, std::optional<std::si
   RunningDigest<Digest> digest;
   auto written =
       write_canonical_xml(document, element, [&](std::string_view piece) { digest.add(as_bytes(piece)); });
-  if (!written) return std::unexpected(std::move(written.error()));
+  if (!written) return pass_on(written);
   return copy_bytes(digest.finish());
 }
 
@@ -69,7 +69,7 @@ XmlResult<std::string> XmlCopy::canonical_part(std::string_view start_tags, std:
 XmlResult<Bytes> XmlCopy::digest_part(DigestKind kind, std::string_view start_tags,
                                       std::string_view part) const {
   auto canonical = canonical_part(start_tags, part);
-  if (!canonical) return std::unexpected(std::move(canonical.error()));
+  if (!canonical) return pass_on(canonical);
   const ByteView bytes = as_bytes(*canonical);
   return kind == DigestKind::sha1 ? copy_bytes(sha1(bytes)) : copy_bytes(sha256(bytes));
 }

@@ -29,6 +29,8 @@ Task<Outcome<RevocationStatus>> ask(RevocationMethod method, Url url, Revocation
       co_await fetch_revocation_data({std::move(url), method.response_limit,
                                       method.build_request ? method.build_request(question) : Bytes()});
   if (!body) co_return pass_on(body);
+  // Not before: an answer that was made for this very question would lie in the future.
+  question.now = std::chrono::floor<std::chrono::seconds>(system_time());
   co_return co_await compute([method, question, body = std::move(*body)](const std::stop_token&) {
     return method.check(as_bytes(body), question);
   });

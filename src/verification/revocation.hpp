@@ -9,7 +9,7 @@ namespace vezuz_izev::verification {
 struct RevocationQuestion {
   PathCertificate end_entity;
   PathCertificate issuer;
-  UnixTime now;
+  UnixTime now;  // when the answer is judged; `check_revocation` sets it for each one
 };
 
 // Asks the certificate's OCSP responders and then reads its lists, up to the first clear answer. Without one

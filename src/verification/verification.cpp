@@ -132,8 +132,7 @@ Task<Result<CertificateVerification>> verify_certificate(VerifyCertificateReques
   result.chain = trusted_chain(*path);
   if (request.check_at) result.warnings.emplace_back(CHECKAT_WARNING);
   if (request.online)
-    result.revocation =
-        co_await check_revocation({presented->end_entity, path->first_issuer(), unix_time(system_time())});
+    result.revocation = co_await check_revocation({presented->end_entity, path->first_issuer()});
   else
     result.revocation.detail = "online revocation checking was disabled by the request";
   co_return result;

@@ -41,7 +41,7 @@ TEST(Secrets, leave_nothing_behind) {
   SecretText pin(SecretText::PIN_CAPACITY);
   pin.append("12ắ");
   const char* block = pin.view().data();
-  pin.remove_last_character();
+  pin.erase(2, 3);
   EXPECT_EQ(pin.view(), "12");
   EXPECT_EQ(std::string_view(block, 5), std::string_view("12\0\0\0", 5));
   const SecretText moved = std::move(pin);

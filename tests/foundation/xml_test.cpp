@@ -62,8 +62,7 @@ TEST(XmlReader, reads_attributes_raw_and_resolved) {
   EXPECT_EQ(attributes[1].name, "p:c");
   EXPECT_EQ(attributes[1].source, "&lt;&#10;\r\n\té'");
   EXPECT_EQ(attributes[1].value(), "<\n  é'");
-  EXPECT_EQ(event->attribute("b")->value(), "1>2\"");
-  EXPECT_FALSE(event->attribute("c"));
+  EXPECT_EQ(attributes[0].value(), "1>2\"");
 }
 
 TEST(XmlReader, knows_the_path_and_the_namespaces_in_force) {

@@ -75,7 +75,7 @@ TEST_F(Paths, say_which_rule_a_certificate_breaks) {
       {through(authority("CA", {"policyConstraints=requireExplicitPolicy:0", "certificatePolicies=1.2.3"}),
                {"Person", {"certificatePolicies=1.2.3"}}),
        "valid"},
-      {through(authority("CA", {"policyConstraints=requireExplicitPolicy:0"})),
+      {through(authority("CA", {"policyConstraints=requireExplicitPolicy:0", "certificatePolicies=1.2.3"})),
        "...certificate policy violation at chain index 0"},
       {through(ca, {.name = "Person", .digest = "SHA1"}),
        "...signature algorithm not allowed at chain index 0"},

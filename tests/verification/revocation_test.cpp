@@ -144,6 +144,15 @@ TEST_F(Revocation, believes_only_the_issuer_and_whom_it_has_appointed) {
   }
 }
 
+TEST_F(Revocation, takes_an_answer_that_is_younger_than_its_question) {
+  const Issued person = enrol(ca, {OCSP});
+  const StandIn server("ca.example", {post("/ocsp", [this](const HttpRequest& request) {
+                         std::this_thread::sleep_for(1100ms);
+                         return serving(ocsp_answer(request.body, ca, ca));
+                       })});
+  EXPECT_EQ(outcome(person, ca), "good by ocsp");
+}
+
 TEST_F(Revocation, takes_an_answer_only_while_it_is_fresh) {
   RevocationQuestion question{PathCertificate::parse(enrol(ca, {}).der).value(),
                               PathCertificate::parse(ca.der).value()};
