@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
 
@@ -71,10 +72,26 @@ Task<error_code> ByteStream::start_tls_client(std::shared_ptr<asio::ssl::context
 }
 
 void ByteStream::read_socket(asio::mutable_buffer target, Handler done) {
-  if (tls_)
-    tls_->stream.async_read_some(target, std::move(done));
-  else
-    socket_.async_read_some(target, std::move(done));
+  if (!tls_) return socket_.async_read_some(target, std::move(done));
+  if (target.size() <= LONG_READ) return tls_->stream.async_read_some(target, std::move(done));
+
+  const auto slot = asio::get_associated_cancellation_slot(done);
+  auto read_on = [self = shared_from_this(), target, done = std::move(done)](error_code error,
+                                                                             std::size_t size) mutable {
+    if (!error) size += self->read_arrived_records(target + size);
+    std::move(done)(error, size);
+  };
+  tls_->stream.async_read_some(target, asio::bind_cancellation_slot(slot, std::move(read_on)));
+}
+
+// TLS gives 16 KiB at a time, and each wait for more begins behind all other connections' work: under a flood
+// a document would need minutes.
+std::size_t ByteStream::read_arrived_records(asio::mutable_buffer target) {
+  std::size_t size = 0;
+  error_code error;
+  while (!error && size < target.size()) size += tls_->stream.read_some(target + size, error);
+  if (error != asio::error::would_block) ended_ = error;
+  return size;
 }
 
 void ByteStream::write_some(const Pieces& pieces, Handler done) {

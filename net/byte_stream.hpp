@@ -70,6 +70,7 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
 
  private:
   static constexpr std::size_t AHEAD = 8192;
+  static constexpr std::size_t LONG_READ = 64 << 10;
   using Pieces = std::array<asio::const_buffer, 4>;
 
   template <class Buffers>
@@ -92,6 +93,7 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   void read_some(asio::mutable_buffer target, Handler done);
   void write_some(const Pieces& pieces, Handler done);
   void read_socket(asio::mutable_buffer target, Handler done);
+  std::size_t read_arrived_records(asio::mutable_buffer target);
   void read_ahead();
   void came_ahead(error_code error, std::size_t size);
   std::size_t take_unread(asio::mutable_buffer target);

@@ -122,6 +122,7 @@ namespace {
 using State = std::shared_ptr<WebSocket::State>;
 
 constexpr std::size_t PIECE = 64 << 10;
+constexpr std::size_t TRUSTED_PIECE = 2 << 20;  // few turns on the workers, however many strangers want one
 
 // Takes memory as it fills, not as a frame announces its length: thousands could announce the longest.
 Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
@@ -131,7 +132,7 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
   do {
     const std::size_t expected = socket.read_size_hint();
     reserve_wiping(data, size + expected);  // only addresses
-    data.resize(size + std::min(expected, PIECE));
+    data.resize(size + std::min(expected, state.peer->trusted ? TRUSTED_PIECE : PIECE));
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;

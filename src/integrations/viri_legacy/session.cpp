@@ -43,7 +43,8 @@ Task<Result<std::string>> carry_out(PageSession& page, SignHash request) {
 }  // namespace
 
 Task<Reply> answer(PageSession& page, std::string text) {
-  auto [action, callbacks] = parse_viri_request(text);
+  auto [action, callbacks] =
+      co_await run_blocking([text = std::move(text)] { return parse_viri_request(text); });
   if (!action) co_return parse_error_reply(action.error(), callbacks);
   auto data = co_await std::visit([&](auto& known) { return carry_out(page, std::move(known)); }, *action);
   if (!data) co_return service_error_reply(data.error(), callbacks);
