@@ -79,11 +79,12 @@ Task<Result<std::string>> sign_registration_xml(PageSession& page, SignRegistrat
 }
 
 Task<Result<std::string>> sign_offline_xml(PageSession& page, SignDeclaration command) {
+  auto turn = co_await turn_for_document(LARGEST_LOCAL_FILE);  // the page may name any file
   auto read = co_await read_regular_file(command.file);
   if (!read) co_return failure(read.error().code, "cannot read local XML file: " + read.error().message);
   const auto as_read = std::make_shared<std::string>(std::move(*read));
   auto prepared =
-      co_await work_on_document(as_read->size(), [command, as_read, now = page.service().clock()] {
+      co_await run_blocking([turn = std::move(turn), command, as_read, now = page.service().clock()] {
         return sign_tax_portal_xml(command, *as_read, now);
       });
   if (!prepared) co_return pass_on(prepared);

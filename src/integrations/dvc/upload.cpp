@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "dialect/document_work.hpp"
 #include "dialect/local_files.hpp"
 #include "foundation/text.hpp"
 #include "integrations/dvc/replies.hpp"
@@ -92,10 +93,12 @@ Result<std::string> read_declaration_code(std::string_view xml) {
 }
 
 Task<Result<std::string>> upload_signed_declaration(UploadDeclaration command, UploadLimits limits) {
+  auto turn = co_await turn_for_document(LARGEST_LOCAL_FILE);  // the page may name any file
   auto read = co_await read_regular_file(command.file);
   if (!read) co_return failure(read.error().code, "cannot read the locally signed XML file");
   const auto content = std::make_shared<const std::string>(std::move(*read));
-  auto code = co_await run_blocking([content] { return read_declaration_code(*content); });
+  auto code =
+      co_await run_blocking([turn = std::move(turn), content] { return read_declaration_code(*content); });
   if (!code) co_return pass_on(code);
   if (!fits_in_header(command.cookie))
     co_return failure("invalid_cookie", "the supplied upload cookie is invalid");
