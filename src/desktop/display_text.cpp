@@ -41,10 +41,10 @@ std::size_t seam(std::string_view text, std::size_t place) {
 std::string composed(std::string_view text) {
   std::string whole;
   while (!text.empty()) {
-    const std::size_t size = seam(text, PIECE);
-    const GText valid(g_utf8_make_valid(text.data(), static_cast<gssize>(size)), g_free);
+    const std::string_view piece = text.substr(0, seam(text, PIECE));
+    const GText valid(g_utf8_make_valid(piece.data(), static_cast<gssize>(piece.size())), g_free);
     whole += GText(g_utf8_normalize(valid.get(), -1, G_NORMALIZE_DEFAULT_COMPOSE), g_free).get();
-    text.remove_prefix(size);
+    text.remove_prefix(piece.size());
   }
   return whole;
 }

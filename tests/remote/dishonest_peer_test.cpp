@@ -53,7 +53,7 @@ class PlayedRequester : public PlayedPeer {
 
   void take_connection() {
     link.reset();
-    link.emplace(runtime.run(receive_holder()).value());
+    link.emplace(runtime.run(with_limit(std::chrono::seconds(60), receive_holder())).value().value());
   }
 
   Task<Result<Link>> receive_holder() {
@@ -69,6 +69,7 @@ class PlayedRequester : public PlayedPeer {
   void begin() {
     say(proof_for(be_challenged()));
     session_id = hear<SessionAccepted>().session_id;
+    hear<TokenSnapshot>();  // a holder that is hung up on before this has no session to resume
   }
 
   SignDigest operation(
