@@ -7,6 +7,7 @@
 #include "tests/end_to_end/desk.hpp"
 #include "tests/support/home.hpp"
 #include "tests/support/release_service.hpp"
+#include "tests/support/screen.hpp"
 
 // What the agent does for itself: updates, telemetry, and getting its ports back.
 namespace vezuz_izev {
@@ -14,7 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace testing;
-using namespace std::chrono_literals;
 
 class Upkeep : public HomeTest {
  protected:
@@ -29,10 +29,10 @@ class Upkeep : public HomeTest {
     return words_of({"lsof", "-t", "-iTCP:" + port, "-sTCP:LISTEN"});
   }
 
-  // After the time that a person needs to look at the window.
-  void press_after_tabs(int tabs) const {
+  // Once the person sees what there is to press.
+  void press_after_tabs(const std::function<bool()>& is_shown, int tabs) const {
     person.wait_for_window();
-    std::this_thread::sleep_for(1500ms);
+    ASSERT_TRUE(wait_until(is_shown));
     for (int i = 0; i < tabs; ++i) person.press("Tab");
     person.press("Return");
   }
@@ -60,7 +60,7 @@ TEST_F(Upkeep, a_release_found_in_one_run_is_offered_at_the_next_start_and_opene
   }
 
   Companion agent({program("vezuz_izev")});
-  press_after_tabs(1);  // past "later"
+  press_after_tabs(something_takes_keys, 1);  // past "later"
   EXPECT_EQ(agent.wait(), 0) << agent.output();
   const fs::path installer = updates / "v2026.09.01.1" / INSTALLER_NAME;
   EXPECT_TRUE(wait_until([&] { return read(home / "opened") == installer.native() + "\n"; }));
@@ -71,7 +71,7 @@ TEST_F(Upkeep, one_button_frees_a_port_and_one_agent_comes_back_to_hold_it) {
   Companion occupant({"python3", "-m", "http.server", "--bind", "127.0.0.1", "27015"});
   ASSERT_TRUE(wait_until([] { return !listeners("27015").empty(); }));
   Companion agent({program("vezuz_izev")});
-  press_after_tabs(2);  // past the menu's button
+  press_after_tabs([] { return pixels_on_screen(palette::ACTION_RED) > 1000; }, 2);  // past the menu's button
   EXPECT_EQ(agent.wait(), 0) << agent.output();
   EXPECT_TRUE(occupant.has_ended());
 
