@@ -21,6 +21,7 @@ struct BusyWindow {
   BusyWindow() {
     ImGui::CreateContext();
     ImGui::GetIO().DisplaySize = {1520, 760};
+    ImGui::GetIO().IniFilename = nullptr;
     load_fonts(1);
     apply_theme(false);
     service->store = SignerStore::open(":memory:").value();
@@ -50,6 +51,7 @@ struct BusyWindow {
   NoShell shell;
   DesktopApp app{.ui_commands = std::make_shared<UiCommandQueue>(),
                  .service = service,
+                 .remote_sharing = std::make_shared<RemoteSharingState>(service),
                  .token_monitor = std::make_shared<TokenMonitorShared>(),
                  .shell = shell};
 };

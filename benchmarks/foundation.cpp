@@ -52,7 +52,7 @@ std::string request_with_document() {
 // Many small records, as a list of tokens or of data items.
 std::string list_of_records() {
   JsonArray records;
-  for (int i = 0; i < 60'000; ++i)
+  for (int i = 0; i < 14'000; ++i)  // just within the reader's limit on values
     records.push_back(
         JsonObject{{"tokenId", fmt::format("token-{}", i)},
                    {"companyName", "Công ty trách nhiệm hữu hạn thương mại và dịch vụ Ánh Dương"},
