@@ -8,6 +8,8 @@
 #include <memory>
 #include <stdexcept>
 
+#include "foundation/owned.hpp"
+
 namespace vezuz_izev {
 namespace {
 
@@ -21,19 +23,12 @@ struct Colour {
 };
 constexpr Colour INK{0.07, 0.20, 0.42};
 
-template <auto release>
-struct Release {
-  template <class T>
-  void operator()(T* object) const {
-    release(object);
-  }
-};
-using Surface = std::unique_ptr<cairo_surface_t, Release<cairo_surface_destroy>>;
-using Canvas = std::unique_ptr<cairo_t, Release<cairo_destroy>>;
-using Layout = std::unique_ptr<PangoLayout, Release<g_object_unref>>;
-using FontDescription = std::unique_ptr<PangoFontDescription, Release<pango_font_description_free>>;
-using FontOptions = std::unique_ptr<cairo_font_options_t, Release<cairo_font_options_destroy>>;
-using Attributes = std::unique_ptr<PangoAttrList, Release<pango_attr_list_unref>>;
+using Surface = Owned<cairo_surface_t, cairo_surface_destroy>;
+using Canvas = Owned<cairo_t, cairo_destroy>;
+using Layout = Owned<PangoLayout, g_object_unref>;
+using FontDescription = Owned<PangoFontDescription, pango_font_description_free>;
+using FontOptions = Owned<cairo_font_options_t, cairo_font_options_destroy>;
+using Attributes = Owned<PangoAttrList, pango_attr_list_unref>;
 
 cairo_status_t append_to_string(void* target, const unsigned char* data, unsigned int size) {
   static_cast<std::string*>(target)->append(reinterpret_cast<const char*>(data), size);

@@ -5,7 +5,6 @@
 #include "foundation/bytes.hpp"   // Bytes and views of them
 #include "foundation/result.hpp"  // errors as values: Result<T>, ServiceError
 #include "foundation/secret.hpp"  // PINs and keys that are wiped
-#include "foundation/split.hpp"   // texts cut at a separator
 #include "foundation/text.hpp"    // Unicode: white space, case, length
 
 #include "foundation/encoding.hpp"  // Base64, hexadecimal, UUIDs
@@ -26,4 +25,5 @@
 
 #include "foundation/descriptor.hpp"        // the owner of a file descriptor
 #include "foundation/files.hpp"             // small files, replaced whole
+#include "foundation/owned.hpp"             // the owner of what a C library has made
 #include "foundation/user_directories.hpp"  // where a user's files belong

@@ -18,6 +18,9 @@ std::string valid_utf8(std::string_view text);   // with U+FFFD in place of what
 std::string_view trim(std::string_view text);
 std::vector<std::string_view> split_words(std::string_view text);  // at runs of the same characters
 
+// The pieces between separators, empty ones too.
+std::vector<std::string_view> split(std::string_view text, char separator);
+
 bool has_control_character(std::string_view text);  // below U+0020, or U+007F to U+009F
 
 // The default mappings, the same under every locale.

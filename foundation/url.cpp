@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "foundation/encoding.hpp"
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 
 // The URL Standard's parser (url.spec.whatwg.org) for the four schemes that have a host and a default port.

@@ -17,6 +17,7 @@
 
 #include "foundation/crypto.hpp"
 #include "foundation/files.hpp"
+#include "foundation/owned.hpp"
 #include "foundation/user_directories.hpp"
 #include "startup/tls_bundle.hpp"
 
@@ -52,13 +53,9 @@ constexpr Extension LOCALHOST_EXTENSIONS[] = {
     {NID_authority_key_identifier, "keyid:always"},
 };
 
-template <auto release>
-struct Release {
-  void operator()(auto* object) const { release(object); }
-};
-using Key = std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>>;
-using X509Certificate = std::unique_ptr<X509, Release<X509_free>>;
-using Memory = std::unique_ptr<BIO, Release<BIO_free>>;
+using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
+using X509Certificate = Owned<X509, X509_free>;
+using Memory = Owned<BIO, BIO_free>;
 
 void require(bool worked) {
   if (!worked) throw std::runtime_error(ERR_error_string(ERR_get_error(), nullptr));
@@ -74,7 +71,7 @@ void set_random_serial(X509* certificate) {
   std::uint8_t bytes[16];
   random_bytes(bytes);
   bytes[0] = (bytes[0] & 0x7f) | 0x40;  // positive, and of full length
-  const std::unique_ptr<BIGNUM, Release<BN_free>> number(BN_bin2bn(bytes, sizeof bytes, nullptr));
+  const Owned<BIGNUM, BN_free> number(BN_bin2bn(bytes, sizeof bytes, nullptr));
   require(number && BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate)));
 }
 
@@ -98,7 +95,7 @@ X509Certificate issue(const char* common_name, std::span<const Extension> extens
   X509V3_CTX context;
   X509V3_set_ctx(&context, issuer, certificate.get(), nullptr, nullptr, 0);
   for (const auto& [kind, value] : extensions) {
-    const std::unique_ptr<X509_EXTENSION, Release<X509_EXTENSION_free>> extension(
+    const Owned<X509_EXTENSION, X509_EXTENSION_free> extension(
         X509V3_EXT_conf_nid(nullptr, &context, kind, value));
     require(extension && X509_add_ext(certificate.get(), extension.get(), -1));
   }

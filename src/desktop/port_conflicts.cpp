@@ -12,7 +12,6 @@
 #include "desktop/listening_sockets.hpp"
 #include "foundation/descriptor.hpp"
 #include "foundation/files.hpp"
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {

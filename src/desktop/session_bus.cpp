@@ -9,6 +9,7 @@
 #include "async/process.hpp"
 #include "desktop/display_text.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/owned.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -21,13 +22,9 @@ constexpr const char* PORTAL = "org.freedesktop.portal.Desktop";
 constexpr const char* XML_FILTER_NAME = "Tệp XML";
 constexpr const char* XML_PATTERN = "*.[xX][mM][lL]";
 
-template <auto release>
-struct Releaser {
-  void operator()(auto* pointer) const { release(pointer); }
-};
-using Connection = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
-using Variant = std::unique_ptr<GVariant, Releaser<g_variant_unref>>;
-using GText = std::unique_ptr<char, Releaser<g_free>>;
+using Connection = Owned<GDBusConnection, g_object_unref>;
+using Variant = Owned<GVariant, g_variant_unref>;
+using GText = Owned<char, g_free>;
 
 // The texts themselves belong to the variant that they were read from.
 struct TextListReleaser {

@@ -64,7 +64,8 @@ bool origin_is_listed(std::span<const std::string> entries, std::string_view ori
   return lists(entries, origin);
 }
 
-bool is_loopback_origin(std::string_view origin) {
+bool is_epayment247_origin(std::string_view origin) {
+  if (origin_is_listed(settings::EPAYMENT247_ORIGINS, origin)) return true;
   const auto url = parse_url(origin);
   return url && (url->scheme == "http" || url->scheme == "https") && is_bare(*url) &&
          (url->host == "localhost" || url->host == "127.0.0.1" || url->host == "[::1]");

@@ -20,8 +20,8 @@ bool origin_matches_wildcard_pattern(std::string_view pattern, std::string_view 
 bool origin_is_listed(std::span<const std::string_view> entries, std::string_view origin);
 bool origin_is_listed(std::span<const std::string> entries, std::string_view origin);
 
-// http or https on this machine, on any port.
-bool is_loopback_origin(std::string_view origin);
+// EPayment247's websites, and http or https on this machine on any port.
+bool is_epayment247_origin(std::string_view origin);
 
 Result<> tax_portal_origin_allowed(std::string_view origin);
 Result<> viri_origin_allowed(std::string_view origin);

@@ -73,9 +73,7 @@ class Epayment247Profile final : public SiteProfile {
                                          settings::MAKER_SUBDOMAINS, std::string_view("http://localhost")};
     return PATTERNS;
   }
-  bool matches_origin(std::string_view origin) const override {
-    return origin_is_listed(settings::EPAYMENT247_ORIGINS, origin) || is_loopback_origin(origin);
-  }
+  bool matches_origin(std::string_view origin) const override { return is_epayment247_origin(origin); }
   ApprovalPrompt digest_prompt(const DigestPromptInput& input) const override {
     return prompt("EPayment247 yêu cầu ký dữ liệu", {input.description});
   }

@@ -175,7 +175,7 @@ std::set<std::uint16_t> required_ports(const AppConfig& config) {
       {config.efy_enabled, {config.efy_port}},
       {config.pkcs11_enabled, {config.pkcs11_port}},
       {config.ecus_enabled, {config.ecus_port}},
-      {true, {19898, 16080}},  // the invoice hubs
+      {true, {minvoice_port(MinvoiceFlavor::com_vn), minvoice_port(MinvoiceFlavor::net)}},
       {true, {PDF_SIGNER_PORT, XML_SIGNER_PORT, PAIRING_PORT}},
   };
   std::set<std::uint16_t> required;

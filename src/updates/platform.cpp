@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 #include "updates/files.hpp"
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "foundation/json_record.hpp"
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 #include "foundation/url.hpp"
 #include "settings/settings.hpp"

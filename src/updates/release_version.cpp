@@ -4,7 +4,6 @@
 
 #include <chrono>
 
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 #include "settings/settings.hpp"
 

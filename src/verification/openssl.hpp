@@ -7,17 +7,10 @@
 #include <optional>
 
 #include "foundation/bytes.hpp"
+#include "foundation/owned.hpp"
 
 // OpenSSL's objects, held and read in our ways.
 namespace vezuz_izev::verification {
-
-template <auto free>
-struct Freed {
-  void operator()(auto* object) const { free(object); }
-};
-
-template <class T, auto free>
-using Owned = std::unique_ptr<T, Freed<free>>;
 
 // By one of the `d2i_` functions; none where anything follows the value.
 template <auto free, class T>

@@ -6,7 +6,6 @@
 #include <set>
 
 #include "foundation/files.hpp"
-#include "foundation/split.hpp"
 #include "foundation/text.hpp"
 #include "verification/pem.hpp"
 

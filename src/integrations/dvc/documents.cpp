@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "foundation/split.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev::dvc {
 namespace {

@@ -21,8 +21,7 @@ Admission admit(const HttpRequest& request) {
     return std::unexpected(plug_in_refusal(421, "InvalidHost", WRONG_HOST_MESSAGE));
   auto origin = page_origin(request.headers, LOCAL_PROGRAM_ORIGIN);
   if (!origin) return std::unexpected(plug_in_refusal(403, "OriginNotAllowed", origin.error().message));
-  if (origin_is_listed(settings::EPAYMENT247_ORIGINS, *origin) || is_loopback_origin(*origin))
-    return std::move(*origin);
+  if (is_epayment247_origin(*origin)) return std::move(*origin);
   // The sentence names fewer websites than are let in.
   const std::string message =
       fmt::format("EPayment247 endpoint accepts {}, {}, or local loopback origins",
