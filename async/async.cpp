@@ -14,6 +14,8 @@
 #include <thread>
 #include <unordered_map>
 
+#include "async/turns.hpp"
+
 namespace vezuz_izev {
 
 // Hangs one bell on several events and takes it down again on every way out.
@@ -171,12 +173,28 @@ class PoolService final : public asio::execution_context::service, public Blocki
   static inline asio::execution_context::id id;
 
   explicit PoolService(asio::execution_context& context) : service(context) {}
+
+  Task<std::shared_ptr<void>> take_turn(Line line, bool is_trusted) override {
+    if (line == Line::none) co_return nullptr;
+    Lines& lines = is_trusted ? known_ : strangers_;
+    auto turn = co_await (line == Line::peers ? lines.peers : lines.computing).take();
+    co_return std::make_shared<Turns::Turn>(std::move(turn));
+  }
+
   void submit(std::function<void()> job) override { pool_.submit(std::move(job)); }
   void set_limits(PoolLimits limits) { pool_.set_limits(limits); }
   void join() { pool_.join(); }
 
  private:
+  struct Lines {
+    Turns computing, peers;
+  };
+
   void shutdown() override { pool_.join(); }
+
+  // Together they leave some of the pool's threads to the tokens.
+  Lines strangers_{.computing = Turns(1), .peers = Turns(8)};
+  Lines known_{.computing = Turns(8), .peers = Turns(24)};
   GrowingPool pool_;
 };
 
@@ -234,14 +252,71 @@ BlockingPool& BlockingPool::of(const asio::any_io_executor& executor) {
 
 using Strand = asio::strand<asio::any_io_executor>;
 
+namespace {
+
+// The runtime's executor, as the tasks of one strand know it: with a note on whom they work for. All but the
+// note is handed on.
+class AskersExecutor {
+ public:
+  explicit AskersExecutor(asio::any_io_executor runtime) : runtime_(std::move(runtime)) {}
+
+  const asio::any_io_executor& runtime() const { return runtime_; }
+  std::atomic<bool>& is_trusted() const { return *is_trusted_; }
+
+  template <class Function>
+  void execute(Function&& function) const {
+    runtime_.execute(std::forward<Function>(function));
+  }
+  template <class Property>
+    requires asio::can_query_v<const asio::any_io_executor&, Property>
+  decltype(auto) query(const Property& property) const {
+    return asio::query(runtime_, property);
+  }
+  template <class Property>
+    requires asio::can_require_v<const asio::any_io_executor&, Property>
+  AskersExecutor require(const Property& property) const {
+    return {asio::require(runtime_, property), is_trusted_};
+  }
+  template <class Property>
+    requires asio::can_prefer_v<const asio::any_io_executor&, Property>
+  AskersExecutor prefer(const Property& property) const {
+    return {asio::prefer(runtime_, property), is_trusted_};
+  }
+  friend bool operator==(const AskersExecutor&, const AskersExecutor&) noexcept = default;
+
+ private:
+  AskersExecutor(asio::any_io_executor runtime, std::shared_ptr<std::atomic<bool>> is_trusted)
+      : runtime_(std::move(runtime)), is_trusted_(std::move(is_trusted)) {}
+
+  asio::any_io_executor runtime_;
+  std::shared_ptr<std::atomic<bool>> is_trusted_ = std::make_shared<std::atomic<bool>>(false);
+};
+
+// None outside a task.
+const AskersExecutor* askers_executor(const asio::any_io_executor& executor) {
+  const Strand* const own = executor.target<Strand>();
+  return own ? own->get_inner_executor().target<AskersExecutor>() : nullptr;
+}
+
+}  // namespace
+
 Strand strand_of(const asio::any_io_executor& executor) {
   const Strand* const own = executor.target<Strand>();
-  return own ? *own : asio::make_strand(executor);
+  return own ? *own : Strand(asio::any_io_executor(AskersExecutor(executor)));
 }
 
 asio::any_io_executor runtime_of(const asio::any_io_executor& executor) {
-  const Strand* const own = executor.target<Strand>();
-  return own ? own->get_inner_executor() : executor;
+  const AskersExecutor* const own = askers_executor(executor);
+  return own ? own->runtime() : executor;
+}
+
+void trust(const asio::any_io_executor& executor, bool is_trusted) {
+  if (const AskersExecutor* const own = askers_executor(executor)) own->is_trusted() = is_trusted;
+}
+
+bool is_trusted(const asio::any_io_executor& executor) {
+  const AskersExecutor* const own = askers_executor(executor);
+  return own && own->is_trusted();
 }
 
 void TaskHandle::cancel() {

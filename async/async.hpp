@@ -25,6 +25,8 @@
 #include <variant>
 #include <vector>
 
+#include "foundation/wanted_work.hpp"
+
 // Tasks, the runtime that runs them, and the few things they wait for.
 //
 // A task that nobody waits for any more is cancelled: it unwinds from where it waits by an exception, and its
@@ -248,12 +250,33 @@ class Channel {
   Event ready_, room_;
 };
 
-// Threads for calls that block. They come with demand, up to a limit beyond which calls queue, and go when
-// they have been idle for a while. Who waits for something that only one may have does so in its task
-// (`turns.hpp`).
+// ---- For whom a task works
+
+// Any page reaches us. So a task works for a stranger until somebody vouches for whoever it serves: the store
+// for a paired website, or the person who has just agreed to a request. It holds for all tasks that take
+// turns on one strand.
+void trust(const asio::any_io_executor& executor, bool is_trusted = true);
+bool is_trusted(const asio::any_io_executor& executor);
+
+// ---- Calls that block
+
+// What a call waits for before it gets a thread. Waiting takes none.
+enum class Line {
+  // Computing on what somebody has sent: strangers' one at a time, whatever its size, and never before that
+  // of
+  // people we know. It is what a call gets that names nothing else.
+  computing,
+  peers,  // servers that may take their time: a few at a time, strangers' apart
+  none,   // for what has an order of its own, as the tokens have
+};
+
+// Threads for calls that block. They come with demand and go when they have been idle for a while.
 class BlockingPool {
  public:
   static BlockingPool& of(const asio::any_io_executor& executor);
+
+  // The turn lasts until it is let go of, on any thread.
+  virtual Task<std::shared_ptr<void>> take_turn(Line line, bool is_trusted) = 0;
   virtual void submit(std::function<void()> job) = 0;
 
  protected:
@@ -282,16 +305,25 @@ struct BlockingOutcome<void> {
   }
 };
 
-// Runs `call` on the blocking pool. If the waiting task is cancelled, a call that has not begun is dropped,
-// and one that has still runs to its end; so it must own all that it touches.
+// Runs `call` on the blocking pool, when its turn has come. If the waiting task is cancelled, a call that has
+// not begun is dropped; one that has ends where it next looks (`foundation/wanted_work.hpp`), and keeps its
+// turn until then. So it must own all that it touches.
 template <class Call, class Value = std::invoke_result_t<Call&>>
-Task<Value> run_blocking(Call call) {
+Task<Value> run_blocking(Call call, Line line = Line::computing) {
   auto outcome = std::make_shared<BlockingOutcome<Value>>();
   const auto wanted = std::make_shared<std::optional<Call>>(std::move(call));
   const auto executor = co_await asio::this_coro::executor;
-  BlockingPool::of(executor).submit([outcome, queued = std::weak_ptr(wanted)] {
+  BlockingPool& pool = BlockingPool::of(executor);
+  auto turn = co_await pool.take_turn(line, is_trusted(executor));
+  struct Waiting {
+    std::stop_source gone;
+    ~Waiting() { gone.request_stop(); }
+  } waiting;
+  auto job = [outcome, queued = std::weak_ptr(wanted), gone = waiting.gone.get_token(),
+              turn = std::move(turn)]() mutable {
     const auto begun = queued.lock();
     if (!begun) return;
+    const WantedWork work(std::move(gone));
     try {
       if constexpr (std::is_void_v<Value>)
         (**begun)();
@@ -301,14 +333,16 @@ Task<Value> run_blocking(Call call) {
       outcome->error = std::current_exception();
     }
     begun->reset();
+    turn.reset();
     outcome->done.fire();
-  });
+  };
+  pool.submit(std::move(job));
   co_await outcome->done.wait();
   co_return outcome->take();
 }
 
 // A task's executor is a strand: what runs on it takes turns. These give that strand, or a new one on a
-// runtime's executor; and the runtime's executor, also from inside a task.
+// runtime's executor, for a stranger; and the runtime's executor, also from inside a task.
 asio::strand<asio::any_io_executor> strand_of(const asio::any_io_executor& executor);
 asio::any_io_executor runtime_of(const asio::any_io_executor& executor);
 

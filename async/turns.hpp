@@ -4,8 +4,8 @@
 
 namespace vezuz_izev {
 
-// Something that one may have at a time. Tasks wait for it in the order of their coming, without a thread;
-// one that is cancelled leaves the queue.
+// Something that one may have at a time, or a few. Tasks wait for it in the order of their coming, without a
+// thread; one that is cancelled leaves the queue.
 class Turns {
   struct Queue;
 
@@ -27,7 +27,7 @@ class Turns {
     std::unique_ptr<Event> come_ = std::make_unique<Event>();
   };
 
-  Turns();
+  explicit Turns(std::size_t at_once = 1);
   Task<Turn> take();
 
  private:

@@ -27,3 +27,4 @@
 #include "foundation/files.hpp"             // small files, replaced whole
 #include "foundation/owned.hpp"             // the owner of what a C library has made
 #include "foundation/user_directories.hpp"  // where a user's files belong
+#include "foundation/wanted_work.hpp"       // whether anybody still waits for what a thread does

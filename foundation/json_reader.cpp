@@ -12,6 +12,7 @@
 #include "foundation/json_scan.hpp"
 #include "foundation/secret_json.hpp"
 #include "foundation/text.hpp"
+#include "foundation/wanted_work.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -81,6 +82,7 @@ class Reader {
   }
 
   bool read_value(Json& value) {
+    end_if_unwanted();
     skip_space();
     if (is_at_end()) return fail("EOF while parsing a value");
     if (++values_ > JSON_VALUE_LIMIT) return fail("too many values");

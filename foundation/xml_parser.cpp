@@ -8,6 +8,7 @@
 #include <new>
 
 #include "foundation/text.hpp"
+#include "foundation/wanted_work.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -120,6 +121,7 @@ XmlParser::XmlParser(std::string_view text)
 
 bool XmlParser::advance() {
   if (is_done_ || has_ended_early_ || fault) return false;
+  end_if_unwanted();
   const std::size_t size = std::min(piece_, text_.size() - fed_);
   is_done_ = fed_ + size == text_.size();
   const auto before = XML_GetCurrentByteIndex(expat());

@@ -76,8 +76,7 @@ constexpr auto IGNORED_BODY_PATIENCE = std::chrono::seconds(1);
 // One request under way.
 class Transfer {
  public:
-  Transfer(CURL* curl, const OutgoingRequest& request, const std::atomic<bool>& unwanted)
-      : curl_(curl), request_(request), unwanted_(unwanted) {}
+  Transfer(CURL* curl, const OutgoingRequest& request) : curl_(curl), request_(request) {}
   Transfer(const Transfer&) = delete;
   Transfer& operator=(const Transfer&) = delete;
   ~Transfer() { curl_easy_reset(curl_); }  // its connection stays
@@ -234,7 +233,8 @@ class Transfer {
     const auto now = Clock::now();
     if (std::exchange(bytes_moved_, bytes) != bytes) moved_ = now;
     has_stalled_ = request_.progress_limit != NO_TIME_LIMIT && now - moved_ > request_.progress_limit;
-    return !unwanted_ && !has_stalled_ && !(needs_no_body() && now - *answered_ > IGNORED_BODY_PATIENCE);
+    return !work_is_unwanted() && !has_stalled_ &&
+           !(needs_no_body() && now - *answered_ > IGNORED_BODY_PATIENCE);
   }
 
   bool needs_no_body() const { return answered_ && response_.succeeded() && request_.ignores_body; }
@@ -269,7 +269,6 @@ class Transfer {
 
   CURL* const curl_;
   const OutgoingRequest& request_;
-  const std::atomic<bool>& unwanted_;
   Curl<curl_mime> form_;
   TextList headers_, resolved_;
   std::array<char, CURL_ERROR_SIZE> reason_{};
@@ -293,17 +292,6 @@ struct KeptConnection::State {
 
 KeptConnection::KeptConnection() : state_(std::make_shared<State>()) {}
 
-namespace {
-
-Result<IncomingResponse> perform(const OutgoingRequest& request, const std::atomic<bool>& unwanted) {
-  const KeptConnection connection =
-      request.connection && request.addresses.empty() ? *request.connection : KeptConnection();
-  std::lock_guard lock(connection.state().turn);
-  return Transfer(connection.state().handle.get(), request, unwanted).run();
-}
-
-}  // namespace
-
 bool was_answered(const ServiceError& error) {
   return error.code == "response_unreadable" || error.code == "response_too_large" || error.code == "aborted";
 }
@@ -314,17 +302,14 @@ std::string IncomingResponse::status_text() const {
 }
 
 Result<IncomingResponse> fetch_now(const OutgoingRequest& request) {
-  const std::atomic<bool> unwanted = false;
-  return perform(request, unwanted);
+  const KeptConnection connection =
+      request.connection && request.addresses.empty() ? *request.connection : KeptConnection();
+  std::lock_guard lock(connection.state().turn);
+  return Transfer(connection.state().handle.get(), request).run();
 }
 
 Task<Result<IncomingResponse>> fetch(OutgoingRequest request) {
-  struct Unwanted {
-    std::shared_ptr<std::atomic<bool>> flag = std::make_shared<std::atomic<bool>>(false);
-    ~Unwanted() { *flag = true; }
-  } unwanted;
-  auto run = [request = std::move(request), flag = unwanted.flag] { return perform(request, *flag); };
-  co_return co_await run_blocking(std::move(run));
+  return run_blocking([request = std::move(request)] { return fetch_now(request); }, Line::peers);
 }
 
 }  // namespace vezuz_izev

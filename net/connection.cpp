@@ -125,7 +125,7 @@ Task<Result<>> greet_server(std::shared_ptr<ByteStream> stream, PinnedServer ser
 }  // namespace
 
 Task<Result<std::vector<std::string>>> resolve_host(std::string host) {
-  return run_blocking([host = std::move(host)] { return look_up(host); });
+  return run_blocking([host = std::move(host)] { return look_up(host); }, Line::peers);
 }
 
 Task<Result<TcpConnection>> TcpConnection::open(std::string host, std::uint16_t port, Milliseconds limit) {

@@ -63,7 +63,8 @@ ConnectionPlace::ConnectionPlace(const std::shared_ptr<ByteStream>& stream, std:
 
   lock.unlock();  // a stream that ends here gives up its own place
   for (const auto& guest : displaced)
-    if (const auto open = guest.lock()) asio::post(open->get_executor(), [open] { open->close(); });
+    if (const auto open = guest.lock(); open && !is_trusted(open->get_executor()))
+      asio::post(open->get_executor(), [open] { open->close(); });
 }
 
 ConnectionPlace::~ConnectionPlace() {

@@ -4,8 +4,8 @@
 #include <memory>
 
 // A connection costs memory before it has said a word, so all listeners share a number of places. When none
-// is left, the oldest connection of the most crowded port is closed: a flood costs other ports nothing, and
-// whoever comes next is still heard.
+// is left, the oldest connection of the most crowded port is closed, unless a person knows its peer: a flood
+// costs other ports nothing, and whoever comes next is still heard.
 namespace vezuz_izev {
 
 constexpr std::size_t CONNECTION_PLACES = 3072;

@@ -57,9 +57,9 @@ void return_large_blocks_to_the_system() {
 
 class MessageBudget {
  public:
-  static MessageBudget& of(const Peer& peer) {
-    static MessageBudget strangers, trusted;
-    return peer.trusted ? trusted : strangers;
+  static MessageBudget& of(const asio::any_io_executor& executor) {
+    static MessageBudget strangers, known;
+    return is_trusted(executor) ? known : strangers;
   }
 
   // Nothing when the claim now has `size`; else what to wait for before the next try.
@@ -165,7 +165,7 @@ Task<bool> MessageClaim::add(std::string_view piece, Content content) {
   const std::size_t price = MESSAGE_PRICE + bytes_ + values_ * VALUE_PRICE;
   if (passes_as_small(price)) co_return true;
 
-  if (!budget_) budget_ = &MessageBudget::of(*peer_);
+  if (!budget_) budget_ = &MessageBudget::of(co_await asio::this_coro::executor);
   while (!dropped_.fired()) {
     const auto given_back = budget_->raise(*this, price);
     if (!given_back) co_return true;

@@ -4,7 +4,8 @@
 
 // Any page reaches our ports, on as many connections as it likes. So all large messages of the process, HTTP
 // and WebSocket, share one budget, from their first bytes until their handlers let go. When it is used up,
-// readers wait, and whoever has kept a message unfinished for longest loses its connection.
+// readers wait, and whoever has kept a message unfinished for longest loses its connection. Those whom a
+// person knows have a second one, out of strangers' reach.
 namespace vezuz_izev {
 
 // A handler's texts, decoded documents and replies come on top, four to five times as much.
@@ -15,8 +16,7 @@ struct Peer {
   using Time = std::chrono::steady_clock::time_point;
   static constexpr Time NEVER = Time::max();
 
-  std::function<void()> drop;         // ends the connection; called on any thread
-  std::atomic<bool> trusted = false;  // its messages have a second budget, out of strangers' reach
+  std::function<void()> drop;  // ends the connection; called on any thread
   std::atomic<Time> written_to_since = NEVER;
   std::atomic<std::size_t> small_messages = 0;  // the price of those that it holds outside the budget
 

@@ -186,6 +186,7 @@ Task<HttpResponse> answer(ServerState server, Connection connection, RequestRead
   if (allowed.empty()) co_return rules.not_found;
   if (!found) co_return method_not_allowed(allowed);
 
+  trust(connection->strand, rules.is_known && rules.is_known(request));
   const error_code error = co_await reader.read_body(found->body_limit);
   if (error == HttpError::body_limit) {
     if (found->oversized_body == OversizedBody::refused) co_return rules.body_too_large;
@@ -236,7 +237,7 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
   const auto stream = std::exchange(connection->stream, nullptr);
   stream->put_back(reader.rest());
   WebSocket socket = open_accepted(stream, response.upgrade->message_limit);
-  spawn(server->executor, run_session(response.upgrade, std::move(socket)));
+  spawn(connection->strand, run_session(response.upgrade, std::move(socket)));
   co_return Next::nothing;
 }
 

@@ -44,6 +44,11 @@ bool host_is_loopback(const HttpRequest& request, const HostRule& rule);
 struct ListenerRules {
   std::optional<HostRule> host;  // judged before anything else, unknown paths included
   std::vector<Route> routes;     // a known path with another method is answered 405 with `allow` and no body
+
+  // Whether a person knows who asks. Until then the request, and the session that it may open, stand behind
+  // those of people we know.
+  std::function<bool(const HttpRequest&)> is_known;
+
   HttpResponse not_found = {.status = 404};
   HttpResponse body_too_large =
       text_response(413, "Failed to buffer the request body: length limit exceeded");

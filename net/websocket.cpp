@@ -132,7 +132,7 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
   do {
     const std::size_t expected = socket.read_size_hint();
     reserve_wiping(data, size + expected);  // only addresses
-    data.resize(size + std::min(expected, state.peer->trusted ? TRUSTED_PIECE : PIECE));
+    data.resize(size + std::min(expected, is_trusted(state.bytes->get_executor()) ? TRUSTED_PIECE : PIECE));
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;
@@ -278,11 +278,6 @@ Task<Result<>> WebSocket::ping(std::string payload) {
 Task<> WebSocket::close(std::uint16_t code, std::string reason) {
   Outgoing outgoing{.kind = Outgoing::Kind::close, .data = std::move(reason), .code = code};
   co_await with_limit(PATIENCE, hand_over(state_, std::move(outgoing)));
-}
-
-void WebSocket::trust_peer() {
-  state_->peer->trusted = true;
-  state_->bytes->place.reset();
 }
 
 CancellationSignal& WebSocket::peer_gone() {

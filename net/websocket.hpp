@@ -36,9 +36,6 @@ class WebSocket {
   // Sends a Close frame. Then let go of the socket.
   Task<> close(std::uint16_t code, std::string reason);
 
-  // The person knows this peer: its large messages no longer compete with those of strangers.
-  void trust_peer();
-
   CancellationSignal& peer_gone();
   std::chrono::steady_clock::time_point last_heard() const;  // any frame, pings and pongs too
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/wanted_work.hpp"
 #include "viri-token/card_facts.hpp"
 #include "viri-token/card_files.hpp"
 
@@ -92,6 +93,7 @@ TokenResult<std::vector<CardSignature>> sign_digests(SecureChannel& channel, con
   std::vector<CardSignature> signatures;
   signatures.reserve(digests.size());
   for (const Digest& digest : digests) {
+    end_if_unwanted();
     auto signature = sign_block(channel, key.key_file, padded_block(digest_name, digest, size));
     if (!signature) return pass_on(signature);
     if (!certificate.verifies(kind, digest, *signature))

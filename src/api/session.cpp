@@ -174,7 +174,6 @@ Task<Step<Bytes>> receive_upload(Session& session, const SignPdf& message) {
 Task<Next> handle(Session& session, SignPdf message) {
   const auto paired = co_await pair_website(session, message.request_id);
   if (!paired) co_return paired.error();
-  session.socket.trust_peer();
   JsonObject ready{{"phase", "upload_ready"}, {"maxBytes", LARGEST_PDF}};
   if (co_await succeed(session, message.request_id, std::move(ready)) == Next::end) co_return Next::end;
   auto upload = co_await receive_upload(session, message);

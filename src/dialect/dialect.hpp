@@ -6,6 +6,5 @@
 #include "dialect/session.hpp"  // the session loop, and what a dialect tells it
 
 #include "dialect/certificate_facts.hpp"  // what plug-ins say about a certificate
-#include "dialect/document_work.hpp"      // reading a stranger's XML
 #include "dialect/local_files.hpp"        // a file that the person chooses, or a page names
 #include "dialect/signed_digest.hpp"      // what the token has answered, before it goes into a document

@@ -43,28 +43,8 @@ Result<RegularFile> open_regular(const path& path, int access) {
   return file;
 }
 
-Result<std::string> read_now(const path& path) {
-  auto opened = open_regular(path, O_RDONLY);
-  if (!opened) return pass_on(opened);
-  const auto& [file, status] = *opened;
-  if (std::cmp_greater(status.st_size, LARGEST_LOCAL_FILE)) return file_failure(EFBIG);
-
-  // No further than the size that it tells: some of the kernel's regular files have no end.
-  std::string content(static_cast<std::size_t>(status.st_size), '\0');
-  std::size_t size = 0;
-  while (size < content.size()) {
-    const auto count = ::read(file.get(), content.data() + size, content.size() - size);
-    if (count < 0 && errno == EINTR) continue;
-    if (count < 0) return file_failure();
-    if (count == 0) break;
-    size += static_cast<std::size_t>(count);
-  }
-  content.resize(size);
-  return content;
-}
-
 Result<> require_unchanged(const path& path, std::string_view as_read) {
-  auto now = read_now(path);
+  auto now = read_regular_file(path);
   if (!now) return pass_on(now);
   if (*now != as_read) return failure("file_changed", "the file was changed while it was being signed");
   return {};
@@ -172,8 +152,24 @@ Task<Result<FileChoice>> choose_local_file(SigningService& service, FileChooserM
   co_return std::move(*choice);
 }
 
-Task<Result<std::string>> read_regular_file(std::filesystem::path path) {
-  return run_blocking([path = std::move(path)] { return read_now(path); });
+Result<std::string> read_regular_file(const path& path) {
+  auto opened = open_regular(path, O_RDONLY);
+  if (!opened) return pass_on(opened);
+  const auto& [file, status] = *opened;
+  if (std::cmp_greater(status.st_size, LARGEST_LOCAL_FILE)) return file_failure(EFBIG);
+
+  // No further than the size that it tells: some of the kernel's regular files have no end.
+  std::string content(static_cast<std::size_t>(status.st_size), '\0');
+  std::size_t size = 0;
+  while (size < content.size()) {
+    const auto count = ::read(file.get(), content.data() + size, content.size() - size);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return file_failure();
+    if (count == 0) break;
+    size += static_cast<std::size_t>(count);
+  }
+  content.resize(size);
+  return content;
 }
 
 Task<Result<>> rewrite_regular_file(std::filesystem::path path, std::string as_read, std::string content) {

@@ -12,9 +12,9 @@ Task<Result<FileChoice>> choose_local_file(SigningService& service, FileChooserM
 // Far above any document, and below what would take the machine's memory.
 inline constexpr std::size_t LARGEST_LOCAL_FILE = 256 << 20;
 
-// The whole file, read on the blocking pool. Fails, in the system's words, when it cannot be read, is too
-// large, or is no regular file: a pipe or a device may never end.
-Task<Result<std::string>> read_regular_file(std::filesystem::path path);
+// The whole file; for a blocking call. Fails, in the system's words, when it cannot be read, is too large, or
+// is no regular file: a pipe or a device may never end.
+Result<std::string> read_regular_file(const std::filesystem::path& path);
 
 // Gives a person's document a new content, unless it no longer holds `as_read`. The new one reaches the disk
 // beside it and then takes its name, so a full disk or a crash leaves the old one whole. Mode and owner stay,

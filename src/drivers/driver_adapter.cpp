@@ -91,14 +91,15 @@ using SharedTokens = std::shared_ptr<DriverAdapter::Tokens>;
 
 // Runs on the blocking pool what returns a Result. An exception there is a bug, but not one to end the agent.
 template <class Work, class Outcome = std::invoke_result_t<Work&>>
-Task<Outcome> run_work(Work work) {
-  return run_blocking([work = std::move(work)]() mutable -> Outcome {
+Task<Outcome> run_work(Line line, Work work) {
+  auto guarded = [work = std::move(work)]() mutable -> Outcome {
     try {
       return work();
     } catch (const std::exception& failure) {
       return std::unexpected(blocking_worker_error(failure.what()));
     }
-  });
+  };
+  return run_blocking(std::move(guarded), line);
 }
 
 // The turn goes with the work, which outlives a task that is cancelled.
@@ -106,7 +107,7 @@ template <class Work, class Outcome = std::invoke_result_t<Work&, DriverAdapter:
 Task<Outcome> run_token_work(SharedTokens tokens, Work work) {
   auto turn = co_await tokens->one_operation.take();
   co_return co_await run_work(
-      [tokens, work = std::move(work), turn = std::move(turn)] { return work(*tokens); });
+      Line::none, [tokens, work = std::move(work), turn = std::move(turn)] { return work(*tokens); });
 }
 
 // All who asked before a reading began share it. One that was under way may have missed a token.
@@ -141,7 +142,7 @@ Task<Result<DriverCertificate>> remembered_certificate(SharedTokens tokens, std:
 }
 
 Task<Result<PreparedPdf>> prepare(Bytes pdf, PdfSignatureOptions appearance) {
-  return run_work([pdf = std::move(pdf), appearance = std::move(appearance)]() mutable {
+  return run_work(Line::computing, [pdf = std::move(pdf), appearance = std::move(appearance)]() mutable {
     return prepare_pdf_signature(std::move(pdf), appearance);
   });
 }
@@ -205,7 +206,7 @@ Task<Result<SignedPdf>> sign_pdf_job(SharedTokens tokens, PdfSignJob job) {
 
   PdfToSign pdf{std::move(*prepared), std::move(*certificate), std::move(job.pin), std::move(timestamps)};
   auto turn = co_await tokens->one_operation.take();
-  co_return co_await run_work([tokens, turn = std::move(turn), pdf = std::move(pdf)]() mutable {
+  co_return co_await run_work(Line::none, [tokens, turn = std::move(turn), pdf = std::move(pdf)]() mutable {
     return finish_pdf(*tokens, turn, pdf);
   });
 }

@@ -41,8 +41,6 @@ class Link {
 
   // ---- In a session
 
-  void trust_peer() { socket_.trust_peer(); }  // it has proven itself
-
   Event& arrival() { return socket_.arrival(); }
   Task<Result<RemoteMessage>> take_arrival();
 

@@ -50,14 +50,15 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
 
 }  // namespace
 
-Result<PdfSigningLock> PdfSigningLock::take(std::shared_ptr<SigningService> service) {
-  if (service->pdf_signing_active.exchange(true))
+Result<PdfSigningLock> PdfSigningLock::take(const std::shared_ptr<SigningService>& service, bool is_trusted) {
+  auto& active = is_trusted ? service->pdf_signing_active : service->strangers_pdf_active;
+  if (active.exchange(true))
     return failure("token_busy", "another PDF signing request is already in progress");
-  return PdfSigningLock(std::move(service));
+  return PdfSigningLock({service, &active});
 }
 
 PdfSigningLock::~PdfSigningLock() {
-  if (service_) service_->pdf_signing_active = false;
+  if (active_) *active_ = false;
 }
 
 Result<> check_pdf_bytes(ByteView pdf) {
@@ -98,7 +99,7 @@ PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  const auto lock = PdfSigningLock::take(caller.service);
+  const auto lock = PdfSigningLock::take(caller.service, is_trusted(co_await asio::this_coro::executor));
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 

@@ -34,7 +34,11 @@ Task<Result<std::string>> confirm_website_pairing(SigningService& service, std::
   if (!canonical) co_return canonical;
   auto paired = service.store->website_is_paired(*canonical);
   if (!paired) co_return pass_on(paired);
-  if (*paired) co_return canonical;
+  const auto executor = co_await asio::this_coro::executor;
+  if (*paired) {
+    trust(executor);
+    co_return canonical;
+  }
 
   ConfirmationRequest question{.id = new_uuid(),
                                .title = "Cho phép website kết nối?",
@@ -47,6 +51,7 @@ Task<Result<std::string>> confirm_website_pairing(SigningService& service, std::
 
   auto recorded = service.store->record_website_pairing(*canonical);
   if (!recorded) co_return pass_on(recorded);
+  trust(executor);
   co_return canonical;
 }
 

@@ -142,6 +142,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   auto granted = call.service->store->grant_token_to_website(
       call.origin, token.token_id, request.scope.pair_website, request.scope.allow_token);
   if (!granted) co_return pass_on(granted);
+  trust(co_await asio::this_coro::executor);
   if (auto moved = move_to_signing(call, request); !moved) co_return pass_on(moved);
   if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   co_return Approval{std::move(*pin), timestamp};

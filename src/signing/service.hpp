@@ -25,7 +25,8 @@ struct SigningService {
   WallClock clock = system_time;
   TokenInventory tokens;  // registry, PIN cache and epoch
   std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
-  std::atomic<bool> pdf_signing_active{false};  // the PDF lock: one document at a time
+  std::atomic<bool> pdf_signing_active{false};    // the PDF lock: one document at a time
+  std::atomic<bool> strangers_pdf_active{false};  // and one of those whom the person has not agreed to
 
   std::mutex bridge_requests_mutex;
   std::map<std::string, BridgeRequest> bridge_requests;  // by signing request identifier

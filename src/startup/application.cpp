@@ -77,6 +77,18 @@ Startup start_endpoints(Runtime& runtime, Endpoints& endpoints, EndpointInputs i
   }
 }
 
+// A call that cannot be called off, a name server's silence say, must not keep the agent in memory. It owns
+// all that it touches, and ends with the process.
+void end_soon(std::unique_ptr<Runtime> runtime) {
+  std::promise<void> ended;
+  const auto end = ended.get_future();
+  std::thread([runtime = std::move(runtime), ended = std::move(ended)]() mutable {
+    runtime = nullptr;
+    ended.set_value();
+  }).detach();
+  end.wait_for(std::chrono::seconds(2));
+}
+
 }  // namespace
 
 std::expected<UiEnding, std::string> run_application(AppConfig config,
@@ -102,9 +114,9 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
   const auto service = build_service(*store, std::move(tokens), commands);
   const auto remote_sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
 
-  Runtime runtime;
+  auto runtime = std::make_unique<Runtime>();
   Endpoints endpoints;
-  if (auto started = start_endpoints(runtime, endpoints, {config, service, remote_sharing}); !started)
+  if (auto started = start_endpoints(*runtime, endpoints, {config, service, remote_sharing}); !started)
     return pass_on(started);
 
   const auto window = run_native_ui({.commands = commands,
@@ -115,7 +127,8 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                                      .required_ports = required_ports(config),
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
-  runtime.run(endpoints.stop());
+  runtime->run(endpoints.stop());
+  end_soon(std::move(runtime));
   if (!window) return std::unexpected("could not open the native window: " + window.error().message);
   return *window;
 }

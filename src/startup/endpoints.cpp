@@ -13,6 +13,7 @@
 #include "remote/remote.hpp"
 #include "services/services.hpp"
 #include "settings/settings.hpp"
+#include "signing/origins.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -30,28 +31,40 @@ bool has_localhost_tls(const AppConfig& config) {
   return config.localhost_tls.has_value();
 }
 
-Result<EndpointHandle> serve(const asio::any_io_executor& executor, std::string_view endpoint,
-                             std::span<const std::uint16_t> ports, const ListenerRules& rules,
-                             const std::optional<TlsIdentity>& identity = std::nullopt) {
+// Programs name the website that they work for in a header of their own, which no website's page can send.
+std::function<bool(const HttpRequest&)> names_paired_website(std::shared_ptr<SignerStore> store) {
+  return [store = std::move(store)](const HttpRequest& request) {
+    const auto named = request.headers.first(request.headers.first("origin") ? "origin" : "x-signer-origin");
+    const auto origin = validate_origin(named.value_or(""));
+    return origin && store->website_is_paired(*origin).value_or(false);
+  };
+}
+
+Result<EndpointHandle> serve(const asio::any_io_executor& executor, const EndpointInputs& inputs,
+                             std::string_view endpoint, std::span<const std::uint16_t> ports,
+                             ListenerRules rules, const std::optional<TlsIdentity>& identity = std::nullopt) {
   auto sockets = bind_first_free_port(endpoint, ports);
   if (!sockets) return pass_on(sockets);
+  rules.is_known = names_paired_website(inputs.service->store);
   return EndpointHandle(executor, std::move(*sockets), rules, identity);
 }
 
-Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, const LocalhostTlsPair& files,
+Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, const EndpointInputs& inputs,
                                       std::string_view endpoint, std::span<const std::uint16_t> ports,
-                                      const ListenerRules& rules) {
+                                      ListenerRules rules) {
+  const LocalhostTlsPair& files = *inputs.config.localhost_tls;
   auto identity = TlsIdentity::from_files(files.certificate, files.private_key);
   if (!identity) return pass_on(identity);
   auto sockets = bind_every_free_address(endpoint, ports);
   if (!sockets) return pass_on(sockets);
+  rules.is_known = names_paired_website(inputs.service->store);
   return EndpointHandle(executor, std::move(*sockets), rules, *identity);
 }
 
 Result<EndpointHandle> start_pairing_listener(const asio::any_io_executor& executor,
                                               const EndpointInputs& inputs) {
-  auto handle =
-      serve(executor, "remote pairing", std::array{PAIRING_PORT}, pairing_rules(inputs.remote_sharing));
+  auto handle = serve(executor, inputs, "remote pairing", std::array{PAIRING_PORT},
+                      pairing_rules(inputs.remote_sharing));
   if (handle) handle->keep_while_serving(std::make_shared<PairingReady>(inputs.remote_sharing, executor));
   return handle;
 }
@@ -63,33 +76,34 @@ Result<EndpointHandle> start_main_api(const asio::any_io_executor& executor, con
     if (!loaded) return pass_on(loaded);
     identity = std::move(*loaded);
   }
-  return serve(executor, "main API", std::array{inputs.config.api_port}, main_api_rules(inputs.service),
-               identity);
+  return serve(executor, inputs, "main API", std::array{inputs.config.api_port},
+               main_api_rules(inputs.service), identity);
 }
 
 Result<EndpointHandle> start_epayment247(const asio::any_io_executor& executor,
                                          const EndpointInputs& inputs) {
-  return serve_with_tls(executor, *inputs.config.localhost_tls, "EPayment247", EPAYMENT247_PORTS,
+  return serve_with_tls(executor, inputs, "EPayment247", EPAYMENT247_PORTS,
                         epayment247_rules(inputs.service, inputs.config.state_path));
 }
 
 Result<EndpointHandle> start_vnpt(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve_with_tls(executor, *inputs.config.localhost_tls, "VNPT", std::array{VNPT_PORT},
-                        vnpt_rules(inputs.service));
+  return serve_with_tls(executor, inputs, "VNPT", std::array{VNPT_PORT}, vnpt_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_viri_legacy(const asio::any_io_executor& executor,
                                          const EndpointInputs& inputs) {
-  return serve(executor, "VIRI legacy", inputs.config.viri_legacy_ports, viri_legacy_rules(inputs.service));
+  return serve(executor, inputs, "VIRI legacy", inputs.config.viri_legacy_ports,
+               viri_legacy_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_tax_portal(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve(executor, "tax portal", std::array{inputs.config.dichvucong_port},
+  return serve(executor, inputs, "tax portal", std::array{inputs.config.dichvucong_port},
                tax_portal_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_efy(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve(executor, "EFY-eBHXH", std::array{inputs.config.efy_port}, efy_com_vn_rules(inputs.service));
+  return serve(executor, inputs, "EFY-eBHXH", std::array{inputs.config.efy_port},
+               efy_com_vn_rules(inputs.service));
 }
 
 constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibility endpoint: ";
@@ -97,27 +111,28 @@ constexpr const char* MINVOICE_FAILURE = "could not start D-Erazado compatibilit
 template <MinvoiceFlavor flavor>
 Result<EndpointHandle> start_minvoice_hub(const asio::any_io_executor& executor,
                                           const EndpointInputs& inputs) {
-  return serve(executor, "D-Erazado", std::array{minvoice_port(flavor)},
+  return serve(executor, inputs, "D-Erazado", std::array{minvoice_port(flavor)},
                minvoice_rules(inputs.service, flavor));
 }
 
 Result<EndpointHandle> start_pdf_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve(executor, "PDF signer", std::array{PDF_SIGNER_PORT}, pdf_signer_rules(inputs.service));
+  return serve(executor, inputs, "PDF signer", std::array{PDF_SIGNER_PORT}, pdf_signer_rules(inputs.service));
 }
 
 Result<EndpointHandle> start_xml_signer(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve(executor, "XML signer", std::array{XML_SIGNER_PORT}, xml_signer_rules(inputs.service));
+  return serve(executor, inputs, "XML signer", std::array{XML_SIGNER_PORT}, xml_signer_rules(inputs.service));
 }
 
 Result<EndpointHandle> serve_pkcs11_bridge(const asio::any_io_executor& executor,
                                            const EndpointInputs& inputs) {
   const auto rules = pkcs11_bridge_rules(executor, inputs.config.state_path, inputs.service);
   if (!rules) return pass_on(rules);
-  return serve(executor, "PKCS#11 bridge", std::array{inputs.config.pkcs11_port}, *rules);
+  return serve(executor, inputs, "PKCS#11 bridge", std::array{inputs.config.pkcs11_port}, *rules);
 }
 
 Result<EndpointHandle> start_ct_hub(const asio::any_io_executor& executor, const EndpointInputs& inputs) {
-  return serve(executor, "VUVazovodAvi", std::array{inputs.config.ct_hub_port}, ct_hub_rules(inputs.service));
+  return serve(executor, inputs, "VUVazovodAvi", std::array{inputs.config.ct_hub_port},
+               ct_hub_rules(inputs.service));
 }
 
 // Whoever asks for it must hear that there is none here.
@@ -202,12 +217,13 @@ Task<std::expected<void, std::string>> Endpoints::start(EndpointInputs inputs) {
 }
 
 Task<> Endpoints::stop() {
-  for (const EndpointName name : table_.stops) {
-    const auto endpoint = started_.find(name);
-    if (endpoint == started_.end()) continue;
-    co_await endpoint->second.stop();
-    started_.erase(endpoint);
-  }
+  const auto executor = co_await asio::this_coro::executor;
+  std::vector<TaskHandle> stopping;
+  for (const EndpointName name : table_.stops)
+    if (const auto endpoint = started_.find(name); endpoint != started_.end())
+      stopping.push_back(spawn(executor, endpoint->second.stop()));
+  for (TaskHandle& task : stopping) co_await task.finished().wait();
+  started_.clear();
 }
 
 }  // namespace vezuz_izev

@@ -64,7 +64,7 @@ class Endpoints {
 
   // Done when every endpoint answers. An error is the whole text for people.
   Task<std::expected<void, std::string>> start(EndpointInputs inputs);
-  Task<> stop();
+  Task<> stop();  // told in their order; they end side by side
 
  private:
   const EndpointTable& table_;

@@ -59,7 +59,11 @@ EndpointHandle::EndpointHandle(const asio::any_io_executor& executor, std::vecto
 Task<> EndpointHandle::stop(Milliseconds patience) {
   kept_ = nullptr;
   for (HttpServer& server : servers_) server.shut_down();
-  for (HttpServer& server : servers_) co_await server.stop(patience);
+  const auto end = std::chrono::steady_clock::now() + patience;
+  for (HttpServer& server : servers_) {
+    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+    co_await server.stop(std::max(left, Milliseconds(0)));
+  }
 }
 
 }  // namespace vezuz_izev

@@ -27,8 +27,7 @@ class EndpointHandle {
   // Let go when the endpoint is told to stop, before anything is waited for.
   void keep_while_serving(std::shared_ptr<void> kept) { kept_ = std::move(kept); }
 
-  // Tells every server first and then waits for one after the other, so that a group takes no longer than its
-  // slowest member; a server that does not listen has `patience` before it is ended.
+  // Tells every server first and then waits for all; one that does not listen is ended after `patience`.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));
 
  private:

@@ -212,6 +212,58 @@ TEST(BlockingPool, drops_a_queued_call_whose_caller_has_gone) {
   EXPECT_FALSE(ran);
 }
 
+Task<> run_for_friend(std::function<void()> call, Line line = Line::computing) {
+  trust(co_await asio::this_coro::executor);
+  co_await run_blocking(std::move(call), line);
+}
+
+TEST(BlockingPool, computes_for_one_stranger_at_a_time_and_for_nobody_else_behind_them) {
+  Runtime runtime;
+  std::atomic<int> begun = 0;
+  std::promise<void> may_end;
+  const auto work = [&begun, ended = may_end.get_future().share()] {
+    ++begun;
+    ended.wait();
+  };
+  TaskHandle first = runtime.spawn(run_blocking(work));
+  ASSERT_TRUE(testing::wait_until([&] { return begun == 1; }));
+  first.cancel();  // the work goes on, and so does its turn
+  runtime.spawn(run_blocking(work));
+  EXPECT_FALSE(runtime.run(end_within(100ms, run_blocking([] {}))));
+  EXPECT_EQ(begun, 1);
+
+  runtime.run(run_for_friend([] {}));
+  for (const Line line : {Line::peers, Line::none}) runtime.run(run_blocking([] {}, line));
+  may_end.set_value();
+  EXPECT_TRUE(testing::wait_until([&] { return begun == 2; }));
+}
+
+TEST(BlockingPool, keeps_threads_for_the_tokens_however_many_calls_wait) {
+  Runtime runtime;
+  std::promise<void> may_end;
+  const auto wait = [ended = may_end.get_future().share()] { ended.wait(); };
+  for (int i = 0; i < 100; ++i)
+    for (const Line line : {Line::computing, Line::peers}) {
+      runtime.spawn(run_blocking(wait, line));
+      runtime.spawn(run_for_friend(wait, line));
+    }
+  std::this_thread::sleep_for(100ms);  // until every call has the thread that it will get
+  runtime.run(run_blocking([] {}, Line::none));
+  may_end.set_value();
+}
+
+TEST(BlockingPool, ends_work_that_nobody_waits_for) {
+  Runtime runtime;
+  std::promise<void> begun;
+  TaskHandle task = runtime.spawn(run_blocking([&] {
+    begun.set_value();
+    while (true) end_if_unwanted();
+  }));
+  begun.get_future().wait();
+  task.cancel();
+  runtime.run(run_blocking([] {}));
+}
+
 TEST(BlockingPool, ends_idle_threads_and_starts_new_ones) {
   Runtime runtime(2, {.threads = 1, .idle_time = 10ms});
   for (int round = 0; round < 3; ++round) {

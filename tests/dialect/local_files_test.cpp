@@ -45,11 +45,11 @@ TEST_F(LocalFiles, are_read_only_when_they_have_an_end) {
   ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
 
   Runtime runtime;
-  EXPECT_EQ(runtime.run(read_regular_file(file)), "<a/>");
-  EXPECT_EQ(runtime.run(read_regular_file("/proc/self/pagemap")).value_or(""), "");
+  EXPECT_EQ(read_regular_file(file), "<a/>");
+  EXPECT_EQ(read_regular_file("/proc/self/pagemap").value_or(""), "");
   for (const std::string& path : std::initializer_list<std::string>{pipe, huge, "/dev/zero", home, file + "x",
                                                                     file + '\0' + ".txt", ""})
-    EXPECT_FALSE(runtime.run(read_regular_file(path))) << path;
+    EXPECT_FALSE(read_regular_file(path)) << path;
 }
 
 // "done", or why not.

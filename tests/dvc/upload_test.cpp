@@ -4,7 +4,6 @@
 
 #include <future>
 
-#include "dialect/document_work.hpp"
 #include "tests/dvc/dvc_test.hpp"
 #include "tests/support/waiting.hpp"
 
@@ -143,18 +142,6 @@ TEST(DeclarationCode, comes_from_a_whole_document) {
        }) {
     const auto code = dvc::read_declaration_code(xml);
     EXPECT_EQ(code ? *code : code.error().message, outcome) << xml;
-  }
-}
-
-// A small request may name a huge file, and a hundred may do so at once.
-TEST_F(TaxPortal, reads_no_named_file_before_its_turn) {
-  for (const std::string& request : {signing(), upload("http://127.0.0.1:1/")}) {
-    auto turn = runtime.run(turn_for_document(1 << 20));
-    page.send(request);
-    auto reply = std::async(std::launch::async, [&] { return page.next(); });
-    EXPECT_EQ(reply.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
-    turn.reset();
-    EXPECT_THAT(reply.get(), ::testing::HasSubstr("cannot read"));
   }
 }
 

@@ -170,7 +170,7 @@ TEST_F(Efy, cancels_the_signature_of_a_page_that_leaves) {
     ASSERT_TRUE(user->wait_for_dialogs(dialogs + 1));
     leaving.leave();
     EXPECT_TRUE(wait_until([&] {
-      return user->open_dialogs() == 0 && !service->pdf_signing_active &&
+      return user->open_dialogs() == 0 && !service->strangers_pdf_active &&
              service->store->list_recent_requests(1)->at(0).error_code == "request_cancelled";
     }));
   }

@@ -43,7 +43,7 @@ class Budget : public ::testing::Test {
   }
 
   Task<> run_session(WebSocket socket, bool trusted) {
-    if (trusted) socket.trust_peer();
+    trust(co_await asio::this_coro::executor, trusted);
     std::vector<WebSocketMessage> kept;
     const auto keep = [&](WebSocketMessage message) -> Task<bool> {
       kept.push_back(std::move(message));

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "dialect/certificate_facts.hpp"
-#include "dialect/document_work.hpp"
 #include "dialect/signed_digest.hpp"
 #include "foundation/encoding.hpp"
 #include "integrations/ct_hub/requests.hpp"
@@ -38,11 +37,9 @@ Task<Outcome<std::string>> handle_sign_xml(Caller caller, std::string body) {
   auto order = co_await run_blocking([json = std::move(body)] { return read_sign_xml_order(json); });
   if (!order) co_return refuse(std::move(order.error().message));
   const SignXmlTarget& target = order->target;
-  const std::size_t size = order->xml.size();
-  auto plan =
-      co_await work_on_document(size, [xml = std::move(order->xml), target, now = caller.service->clock()] {
-        return prepare(xml, target, now);
-      });
+  auto plan = co_await run_blocking([xml = std::move(order->xml), target, now = caller.service->clock()] {
+    return prepare(xml, target, now);
+  });
   if (!plan) co_return refuse(std::move(plan.error().message));
 
   auto selected = co_await select_tax_portal_certificate(*caller.service, caller.origin, order->serial,

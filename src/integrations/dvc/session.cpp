@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "dialect/document_work.hpp"
 #include "integrations/dvc/replies.hpp"
 #include "integrations/dvc/signing.hpp"
 #include "integrations/dvc/upload.hpp"
@@ -58,9 +57,7 @@ struct Commands {
 }  // namespace
 
 Task<Reply> dispatch_tax_portal_request(UploadLimits limits, PageSession& page, std::string text) {
-  const std::size_t size = text.size();
-  auto command =
-      co_await work_on_document(size, [text = std::move(text)] { return read_tax_portal_request(text); });
+  auto command = co_await run_blocking([text = std::move(text)] { return read_tax_portal_request(text); });
   if (!command) co_return report_failure(page, command.error());
 
   page.running_command = std::visit([](const auto& known) { return known.CODE; }, *command);

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "dialect/document_work.hpp"
 #include "foundation/encoding.hpp"
 #include "integrations/dvc/replies.hpp"
 #include "integrations/dvc/signature.hpp"
@@ -46,13 +45,21 @@ Result<> require_tax_code(std::string_view xml, const ElementPath& data_path, st
   return {};
 }
 
-Result<PreparedTaxPortalSignature> sign_tax_portal_xml(const SignDeclaration& command, std::string_view xml,
-                                                       UtcTime now) {
+struct PreparedDeclaration {
+  std::string as_read;
+  PreparedTaxPortalSignature signature;
+};
+
+Result<PreparedDeclaration> prepare_declaration(const SignDeclaration& command, UtcTime now) {
+  auto xml = read_regular_file(command.file);
+  if (!xml) return failure(xml.error().code, "cannot read local XML file: " + xml.error().message);
   if (command.tax_code)
-    if (auto same = require_tax_code(xml, command.data_path, *command.tax_code); !same) return pass_on(same);
-  auto normalized = normalize_declaration(xml, command.data_path, command.sign_path);
+    if (auto same = require_tax_code(*xml, command.data_path, *command.tax_code); !same) return pass_on(same);
+  auto normalized = normalize_declaration(*xml, command.data_path, command.sign_path);
   if (!normalized) return pass_on(normalized);
-  return prepare_tax_portal_signature(std::move(*normalized), now);
+  auto signature = prepare_tax_portal_signature(std::move(*normalized), now);
+  if (!signature) return pass_on(signature);
+  return PreparedDeclaration{std::move(*xml), std::move(*signature)};
 }
 
 }  // namespace
@@ -79,14 +86,8 @@ Task<Result<std::string>> sign_registration_xml(PageSession& page, SignRegistrat
 }
 
 Task<Result<std::string>> sign_offline_xml(PageSession& page, SignDeclaration command) {
-  auto turn = co_await turn_for_document(LARGEST_LOCAL_FILE);  // the page may name any file
-  auto read = co_await read_regular_file(command.file);
-  if (!read) co_return failure(read.error().code, "cannot read local XML file: " + read.error().message);
-  const auto as_read = std::make_shared<std::string>(std::move(*read));
-  auto prepared =
-      co_await run_blocking([turn = std::move(turn), command, as_read, now = page.service().clock()] {
-        return sign_tax_portal_xml(command, *as_read, now);
-      });
+  auto prepared = co_await run_blocking(
+      [command, now = page.service().clock()] { return prepare_declaration(command, now); });
   if (!prepared) co_return pass_on(prepared);
 
   auto chosen = co_await select_certificate_exclusively(page, command.serial);
@@ -97,11 +98,12 @@ Task<Result<std::string>> sign_offline_xml(PageSession& page, SignDeclaration co
   const Occasion occasion{"dichvucong-offline",
                           fmt::format("DVC offline XML · {} · thời điểm {} {}", command.file,
                                       command.time.date, command.time.zone)};
-  auto declaration = co_await sign_prepared(page, std::move(*prepared), std::move(*chosen), occasion);
+  auto declaration =
+      co_await sign_prepared(page, std::move(prepared->signature), std::move(*chosen), occasion);
   if (!declaration) co_return pass_on(declaration);
 
   const auto written =
-      co_await rewrite_regular_file(command.file, std::move(*as_read), std::move(declaration->text));
+      co_await rewrite_regular_file(command.file, std::move(prepared->as_read), std::move(declaration->text));
   if (!written)
     co_return failure(written.error().code, "cannot update local XML file: " + written.error().message);
   co_return tax_portal_code_reply();

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "dialect/document_work.hpp"
 #include "dialect/local_files.hpp"
 #include "foundation/text.hpp"
 #include "integrations/dvc/replies.hpp"
@@ -73,6 +72,19 @@ Task<Result<>> send_chunk(OutgoingRequest request) {
   co_return Result<>();
 }
 
+struct SignedDeclaration {
+  std::string content;
+  std::string code;
+};
+
+Result<SignedDeclaration> read_declaration(const std::string& file) {
+  auto content = read_regular_file(file);
+  if (!content) return failure(content.error().code, "cannot read the locally signed XML file");
+  auto code = read_declaration_code(*content);
+  if (!code) return pass_on(code);
+  return SignedDeclaration{std::move(*content), std::move(*code)};
+}
+
 }  // namespace
 
 Result<std::string> read_declaration_code(std::string_view xml) {
@@ -93,13 +105,9 @@ Result<std::string> read_declaration_code(std::string_view xml) {
 }
 
 Task<Result<std::string>> upload_signed_declaration(UploadDeclaration command, UploadLimits limits) {
-  auto turn = co_await turn_for_document(LARGEST_LOCAL_FILE);  // the page may name any file
-  auto read = co_await read_regular_file(command.file);
-  if (!read) co_return failure(read.error().code, "cannot read the locally signed XML file");
-  const auto content = std::make_shared<const std::string>(std::move(*read));
-  auto code =
-      co_await run_blocking([turn = std::move(turn), content] { return read_declaration_code(*content); });
-  if (!code) co_return pass_on(code);
+  const auto declaration = co_await run_blocking([file = command.file] { return read_declaration(file); });
+  if (!declaration) co_return pass_on(declaration);
+  const std::string_view content = declaration->content;
   if (!fits_in_header(command.cookie))
     co_return failure("invalid_cookie", "the supplied upload cookie is invalid");
 
@@ -114,13 +122,13 @@ Task<Result<std::string>> upload_signed_declaration(UploadDeclaration command, U
       .ignores_body = true,
   };
   // Rounded up without adding the chunk size, which may be as large as a number gets. The file is not empty.
-  const std::size_t count = (content->size() - 1) / command.chunk_size + 1;
+  const std::size_t count = (content.size() - 1) / command.chunk_size + 1;
   for (std::size_t number = 1; number <= count; ++number) {
     OutgoingRequest request = post;
-    request.form = chunk_form(command, *content, number, count);
+    request.form = chunk_form(command, content, number, count);
     if (auto sent = co_await send_chunk(std::move(request)); !sent) co_return pass_on(sent);
   }
-  co_return tax_portal_pin_reply(*code);
+  co_return tax_portal_pin_reply(declaration->code);
 }
 
 }  // namespace vezuz_izev::dvc

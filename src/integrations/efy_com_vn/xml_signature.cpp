@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "dialect/document_work.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/rsa_key.hpp"
 #include "integrations/efy_com_vn/replies.hpp"
@@ -145,9 +144,8 @@ Result<std::string> sign_efy_xml(PreparedEfyXml prepared, std::string_view value
 
 Task<Result<std::string>> carry_out(PageSession& page, EfyXmlSignRequest request) {
   const Filing filing = request.filing;
-  const std::size_t size = request.xml.size();
-  auto prepared = co_await work_on_document(
-      size, [request = std::move(request)] { return build_prepared_efy_xml(request); });
+  auto prepared =
+      co_await run_blocking([request = std::move(request)] { return build_prepared_efy_xml(request); });
   if (!prepared) co_return pass_on(prepared);
   auto signer = co_await select_signer(page, filing, "selected certificate changed during signing");
   if (!signer) co_return pass_on(signer);

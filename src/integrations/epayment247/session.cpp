@@ -21,10 +21,10 @@ Task<std::string> hand_over_file(PageSession& page) {
   const auto chosen = co_await page.keeping_frames(
       choose_local_file(page.service(), FileChooserMode::any_file, page.cancellation()));
   if (!chosen || !*chosen) co_return NO_FILE;
-  auto content = co_await read_regular_file(**chosen);
-  if (!content) co_return NO_FILE;
-  co_return co_await run_blocking(
-      [path = **chosen, content = std::move(*content)] { return file_record(path, content); });
+  co_return co_await run_blocking([path = **chosen] {
+    const auto content = read_regular_file(path);
+    return content ? file_record(path, *content) : NO_FILE;
+  });
 }
 
 Task<std::string> carry_out(PageSession& page, std::shared_ptr<EpaymentLegacyKeyStore> keys,

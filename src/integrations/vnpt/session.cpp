@@ -42,9 +42,10 @@ Task<Result<std::string>> carry_out(PageSession& page, FileContent) {
   const auto chosen = co_await page.keeping_frames(
       choose_local_file(page.service(), FileChooserMode::any_file, page.cancellation()));
   if (!chosen || !*chosen) co_return "";
-  auto content = co_await read_regular_file(**chosen);
-  if (!content) co_return "";
-  co_return co_await run_blocking([content = std::move(*content)] { return base64(as_bytes(content)); });
+  co_return co_await run_blocking([path = **chosen] {
+    const auto content = read_regular_file(path);
+    return content ? base64(as_bytes(*content)) : "";
+  });
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ class AcceptedSession {
     const auto executor = co_await asio::this_coro::executor;
     const ShareLimits& limits = state_.limits;
     std::optional<Deadline> heartbeat;
-    link_->trust_peer();
+    trust(executor);  // the peer has proven itself
     Result<> step;
     if (pending_) step = co_await send_pending();
     while (step) {

@@ -82,7 +82,9 @@ std::string HubState::next_hub_cursor() {
 
 void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
                     CallRoom room) {
-  spawn(runtime_of(executor), dispatch(std::move(page), std::move(invocation), std::move(room)));
+  const auto apart = strand_of(runtime_of(executor));
+  trust(apart, is_trusted(executor));
+  spawn(apart, dispatch(std::move(page), std::move(invocation), std::move(room)));
 }
 
 }  // namespace vezuz_izev::minvoice
