@@ -32,11 +32,11 @@ bool has_localhost_tls(const AppConfig& config) {
 }
 
 // Programs name the website that they work for in a header of their own, which no website's page can send.
-std::function<bool(const HttpRequest&)> names_paired_website(std::shared_ptr<SignerStore> store) {
-  return [store = std::move(store)](const HttpRequest& request) {
+std::function<bool(const HttpRequest&)> names_paired_website(std::shared_ptr<SigningService> service) {
+  return [service = std::move(service)](const HttpRequest& request) {
     const auto named = request.headers.first(request.headers.first("origin") ? "origin" : "x-signer-origin");
     const auto origin = validate_origin(named.value_or(""));
-    return origin && store->website_is_paired(*origin).value_or(false);
+    return origin && service->store->website_is_paired(*origin).value_or(false);
   };
 }
 
@@ -45,7 +45,7 @@ Result<EndpointHandle> serve(const asio::any_io_executor& executor, const Endpoi
                              ListenerRules rules, const std::optional<TlsIdentity>& identity = std::nullopt) {
   auto sockets = bind_first_free_port(endpoint, ports);
   if (!sockets) return pass_on(sockets);
-  rules.is_known = names_paired_website(inputs.service->store);
+  rules.is_known = names_paired_website(inputs.service);
   return EndpointHandle(executor, std::move(*sockets), rules, identity);
 }
 
@@ -57,7 +57,7 @@ Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, con
   if (!identity) return pass_on(identity);
   auto sockets = bind_every_free_address(endpoint, ports);
   if (!sockets) return pass_on(sockets);
-  rules.is_known = names_paired_website(inputs.service->store);
+  rules.is_known = names_paired_website(inputs.service);
   return EndpointHandle(executor, std::move(*sockets), rules, *identity);
 }
 
