@@ -35,19 +35,27 @@ TEST_F(Epayment, binds_a_transaction_to_what_it_first_signed) {
 TEST_F(Epayment, goes_on_with_a_list_whatever_becomes_of_an_item) {
   page.ask(command(1));
   user->follow([asked = std::make_shared<int>()](const ConfirmationRequest&) {
-    ++*asked;
-    return *asked == 1 ? refusal() : approval(*asked == 2 ? "00000000" : PIN);
+    return ++*asked == 1 ? refusal() : approval(PIN);
   });
   const JsonObject unreadable{{"index", 1}, {"type", "txt"}, {"input", "YQ"}};
-  EXPECT_THAT(sign(page, 2, {item("txt", "a"), unreadable, item("txt", "a", 2), item("xml", "<a></a>", 3)}),
+  EXPECT_THAT(sign(page, 2, {item("txt", "a"), unreadable, item("xml", "<a></a>", 3)}),
               ElementsAre(failed(3, "local operator rejected the signing request", "txt"),
-                          failed(1, "Bad input", "txt", 1), StartsWith(R"({"code":6,)"),
+                          failed(1, "Bad input", "txt", 1),
                           EndsWith(R"("error":"","index":3,"transactionid":"","type":"xml"})")));
   EXPECT_THAT(sign(page, 4, {unreadable, item("xml", "<a></a>")}),
               ElementsAre(failed(7, "File not support", "txt", 1), StartsWith(R"({"code":0,)")));
+}
 
-  backend->signing_failure = service_error("pin_blocked", "blocked");
-  EXPECT_EQ(sign_xml("<a></a>"), failed(4, "blocked", "xml"));
+TEST_F(Epayment, asks_no_further_in_a_list_once_the_token_has_refused_a_pin) {
+  page.ask(command(1));
+  std::size_t dialogs = user->dialogs().size();
+  for (const auto& [code, number] :
+       {std::pair{"pin_incorrect", 6}, {"pin_retries_low", 6}, {"pin_blocked", 4}}) {
+    backend->signing_failure = service_error(code, "refused");
+    EXPECT_THAT(sign(page, 2, {item("txt", "a"), item("xml", "<a></a>", 1)}),
+                ElementsAre(failed(number, "refused", "txt"), failed(number, "refused", "xml", 1)));
+    EXPECT_EQ(user->dialogs().size(), ++dialogs) << code;
+  }
 }
 
 TEST_F(Epayment, takes_a_signature_only_from_the_chosen_certificate) {

@@ -8,6 +8,7 @@ namespace vezuz_izev {
 namespace {
 
 using namespace testing;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
@@ -47,13 +48,12 @@ TEST_F(Vnpt, refuses_what_it_cannot_decode_before_any_dialog) {
 TEST_F(Vnpt, goes_on_with_a_batch_whatever_becomes_of_an_item) {
   call(page, 34);
   user->follow([asked = std::make_shared<int>()](const ConfirmationRequest&) {
-    ++*asked;
-    return *asked == 1 ? refusal() : approval(*asked == 2 ? "00000000" : PIN);
+    return ++*asked == 1 ? refusal() : approval(PIN);
   });
   const std::string hash = base64(DIGEST);
-  const auto items = items_of(call(page, 8, {list_of({hash, " ", hash, hash}), " HASH "}));
+  const auto items = items_of(call(page, 8, {list_of({hash, " ", "!", hash}), " HASH "}));
   EXPECT_THAT(items, ElementsAre(failed(5, "local operator rejected the signing request"),
-                                 failed(1, "hash data is empty"), StartsWith(R"({"code":3,)"),
+                                 failed(1, "hash data is empty"), failed(1, "hash must be hex or Base64"),
                                  StartsWith(R"({"code":0,)")));
   EXPECT_THAT(service->store->list_recent_requests(1)->at(0).client_request_id,
               StartsWith("vnpt:batch:hash:3:"));
@@ -62,6 +62,19 @@ TEST_F(Vnpt, goes_on_with_a_batch_whatever_becomes_of_an_item) {
               ElementsAre(failed(5, "unsupported VNPT batch type: xml")));
   EXPECT_LT(call(page, 8, {R"(["",""])", std::string(1 << 20, 'x')}).size(), 1000);
   EXPECT_EQ(call(page, 10, {"[]"}), "[]");
+}
+
+TEST_F(Vnpt, a_wrong_pin_costs_a_list_one_try) {
+  call(page, 34);
+  user->follow([](const ConfirmationRequest&) { return approval("00000000"); });
+  const std::string hash = base64(DIGEST);
+  EXPECT_THAT(items_of(call(page, 8, {list_of({hash, hash, hash}), "hash"})), Each(failed(3, "wrong PIN")));
+  EXPECT_EQ(user->dialogs().size(), 2);  // the pairing is the other one
+
+  const JsonObject item{{"data", hash}, {"type", "hash"}};
+  EXPECT_THAT(items_of(call(page, 10, {write_json(JsonArray{item, item})})),
+              Each(StartsWith(R"({"code":3,"data":"","error":"wrong PIN",)")));
+  EXPECT_EQ(user->dialogs().size(), 3);
 }
 
 TEST_F(Vnpt, says_of_each_advanced_item_what_it_was) {

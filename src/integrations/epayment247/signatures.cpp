@@ -116,9 +116,10 @@ Task<std::string> sign_items(PageSession& page, std::shared_ptr<EpaymentLegacyKe
                         std::move(request.uri),
                         std::move(transaction_id),
                         std::move(keys)};
+    ItemSigning items;
     for (EpaymentDataItem& item : request.items) {
       EpaymentItemResult result{item.index, item.kind};
-      result.data = co_await page.keeping_frames(sign_item(signer, std::move(item)));
+      result.data = co_await items.sign(page.keeping_frames(sign_item(signer, std::move(item))));
       if (page.has_left()) co_return "";
       results.push_back(std::move(result));
     }

@@ -143,9 +143,11 @@ Task<Result<std::string>> carry_out(PageSession& page, BatchSignature command) {
   auto certificate = co_await select_vnpt_certificate(page, std::move(command.serial));
   if (!certificate) co_return pass_on(certificate);
   const Signer signer{page, std::move(*certificate)};
+  ItemSigning items;
   JsonArray replies;
   for (std::string& item : command.items) {
-    auto data = co_await sign_item(signer, "batch", replies.size(), command.type, std::move(item));
+    auto data =
+        co_await items.sign(sign_item(signer, "batch", replies.size(), command.type, std::move(item)));
     if (page.has_left()) co_return std::unexpected(website_disconnected_error());
     replies.emplace_back(vnpt_reply(std::move(data)));
   }
@@ -156,9 +158,11 @@ Task<Result<std::string>> carry_out(PageSession& page, AdvancedSignature command
   auto certificate = co_await select_vnpt_certificate(page, std::move(command.serial));
   if (!certificate) co_return pass_on(certificate);
   const Signer signer{page, std::move(*certificate), command.pkcs11_requested};
+  ItemSigning items;
   JsonArray replies;
   for (AdvancedItem& item : command.items) {
-    auto data = co_await sign_item(signer, "advanced", replies.size(), item.type, std::move(item.data));
+    auto data =
+        co_await items.sign(sign_item(signer, "advanced", replies.size(), item.type, std::move(item.data)));
     if (page.has_left()) co_return std::unexpected(website_disconnected_error());
     replies.emplace_back(advanced_item_reply(std::move(data), signer.certificate.serial, item.type));
   }
