@@ -54,6 +54,25 @@ TEST_F(CtHub, a_request_without_an_origin_is_the_portal) {
                  "content-type: application/json\r\n"));
 }
 
+// As Chromium and Firefox send a link, an image, and a page that another one proposes to fetch ahead.
+TEST_F(CtHub, takes_no_website_for_the_portal_because_it_sends_no_origin) {
+  for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Site", "cross-site"}},
+                                     {{"Sec-Fetch-Site", "same-origin"}},
+                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Purpose", "prefetch"}}})
+    for (const char* path : {GET_CERT, SIGN_XML}) {
+      const auto response = listener.request("GET", path, headers);
+      EXPECT_EQ(verdict(response), "500 website Origin is invalid") << path;
+      EXPECT_EQ(allowed_origin(response), "(none)");
+    }
+  EXPECT_THAT(user->dialogs(), IsEmpty());
+  EXPECT_THAT(user->errors(), IsEmpty());
+
+  for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Site", "none"}},  // typed by the person
+                                     {{"Sec-Fetch-Mode", "cors"}},             // from a program in Node
+                                     {{"Origin", PORTAL}, {"Sec-Fetch-Site", "cross-site"}}})
+    EXPECT_EQ(verdict(listener.request("GET", GET_CERT, headers)), "200 SUCCESS");
+}
+
 TEST_F(CtHub, refuses_every_other_origin_without_troubling_the_person) {
   const char* stranger = "500 VUVazovodAvi endpoint accepts only dichvucong.gdt.gov.vn";
   for (const auto& [origin, expected] : {std::pair{"http://dichvucong.gdt.gov.vn", stranger},

@@ -5,6 +5,7 @@
 #include "integrations/ct_hub/ct_hub.hpp"
 #include "integrations/ct_hub/signatures.hpp"
 #include "settings/settings.hpp"
+#include "signing/origins.hpp"
 
 namespace vezuz_izev::ct_hub {
 namespace {
@@ -27,7 +28,14 @@ Task<Outcome<std::string>> reject_sign_xml_get(Caller, std::string) {
   co_return refuse("signxml requires a JSON POST body");
 }
 
+// A link or an image brings no Origin, but its browser says that a website sent it. "none" is an address that
+// the person typed, or one that a page would have fetched ahead.
+bool comes_from_website(const HttpHeaders& headers) {
+  return headers.first("sec-fetch-site").value_or("none") != "none" || headers.first("sec-purpose");
+}
+
 Result<std::string> ct_hub_origin_allowed(const HttpHeaders& headers) {
+  if (!headers.first("origin") && comes_from_website(headers)) return validate_origin("");
   auto origin = page_origin(headers, CT_HUB_PORTAL_ORIGIN);
   if (!origin || *origin == CT_HUB_PORTAL_ORIGIN) return origin;
   const std::string_view host = CT_HUB_PORTAL_ORIGIN.substr(CT_HUB_PORTAL_ORIGIN.rfind('/') + 1);
