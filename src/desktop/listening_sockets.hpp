@@ -1,23 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <filesystem>
+#include <map>
 #include <set>
 
-// Where TCP sockets listen on this machine, asked of the kernel. That costs next to nothing, but names no
-// process.
+// TCP sockets as the kernel knows them, by their inodes.
 namespace vezuz_izev {
 
-struct ListeningSocket {
-  std::uint16_t port;
-  bool is_ipv4;
-  std::uint64_t inode;
+// Those that take calls to 127.0.0.1 or localhost, with their ports. Empty where the kernel does not tell.
+std::map<std::uint64_t, std::uint16_t> local_listeners();
 
-  auto operator<=>(const ListeningSocket&) const = default;
-};
-
-std::optional<std::set<ListeningSocket>> listening_sockets();  // nothing where the kernel does not tell
-
-std::set<std::uint64_t> own_socket_inodes();
+// The sockets of a process, by its folder in /proc. Those of other users' processes are not to be had.
+std::set<std::uint64_t> sockets_of(const std::filesystem::path& process);
 
 }  // namespace vezuz_izev

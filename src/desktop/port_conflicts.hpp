@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// Other programs that listen where pages and programs expect the agent.
+// Other programs that take the calls of pages and programs that want the agent.
 namespace vezuz_izev {
 
 using Ports = std::set<std::uint16_t>;
@@ -22,8 +22,7 @@ struct PortConflict {
 };
 using PortConflicts = std::set<PortConflict>;
 
-// Looks at the ports again and again, on a thread of its own. While nobody else listens there, it starts no
-// program.
+// Looks at the ports again and again, on a thread of its own.
 class PortWatch {
  public:
   // `changed` is called on that thread, and never once the destructor has returned.
@@ -41,8 +40,8 @@ class PortWatch {
   std::shared_ptr<State> state_;
 };
 
-// Ends those of the processes that still hold their port: first it asks them, and a moment later it does not.
-// It blocks for that moment.
+// Asks those of the processes that still hold their port to end, and a moment later ends by force who keeps
+// it. It blocks for that moment.
 void force_stop(const PortConflicts& conflicts);
 
 }  // namespace vezuz_izev

@@ -124,7 +124,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                                      .remote_sharing = remote_sharing,
                                      .icon = std::move(*icon),
                                      .viri_driver_enabled = config.viri_driver_enabled,
-                                     .required_ports = required_ports(config),
+                                     .required_ports = endpoints.required_ports(config),
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
   runtime->run(endpoints.stop());

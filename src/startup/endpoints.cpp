@@ -179,10 +179,15 @@ const EndpointTable& endpoint_table() {
   return table;
 }
 
-std::set<std::uint16_t> required_ports(const AppConfig& config) {
+std::set<std::uint16_t> Endpoints::required_ports(const AppConfig& config) const {
+  // The pages try these in turn, up to the one that answers.
+  std::vector<std::uint16_t> viri_ports = config.viri_legacy_ports;
+  if (const auto viri = started_.find(EndpointName::viri_legacy); viri != started_.end())
+    while (!viri->second.listens_on(viri_ports.back())) viri_ports.pop_back();
+
   const std::pair<bool, std::vector<std::uint16_t>> groups[] = {
       {true, {config.api_port}},
-      {config.viri_legacy_enabled, config.viri_legacy_ports},
+      {config.viri_legacy_enabled, std::move(viri_ports)},
       {has_localhost_tls(config), {EPAYMENT247_PORTS.begin(), EPAYMENT247_PORTS.end()}},
       {has_localhost_tls(config), {VNPT_PORT}},
       {config.dichvucong_enabled, {config.dichvucong_port}},

@@ -55,9 +55,6 @@ struct EndpointTable {
 
 const EndpointTable& endpoint_table();
 
-// Where pages and programs look for the endpoints that are wanted.
-std::set<std::uint16_t> required_ports(const AppConfig& config);
-
 class Endpoints {
  public:
   explicit Endpoints(const EndpointTable& table = endpoint_table()) : table_(table) {}
@@ -65,6 +62,9 @@ class Endpoints {
   // Done when every endpoint answers. An error is the whole text for people.
   Task<std::expected<void, std::string>> start(EndpointInputs inputs);
   Task<> stop();  // told in their order; they end side by side
+
+  // Where pages and programs look for the endpoints that are wanted.
+  std::set<std::uint16_t> required_ports(const AppConfig& config) const;
 
  private:
   const EndpointTable& table_;

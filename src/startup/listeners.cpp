@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace vezuz_izev {
 namespace {
 
@@ -54,6 +56,10 @@ Result<std::vector<BoundSocket>> bind_first_free_port(std::string_view endpoint,
 EndpointHandle::EndpointHandle(const asio::any_io_executor& executor, std::vector<BoundSocket> sockets,
                                const ListenerRules& rules, const std::optional<TlsIdentity>& identity) {
   for (BoundSocket& socket : sockets) servers_.emplace_back(executor, std::move(socket), rules, identity);
+}
+
+bool EndpointHandle::listens_on(std::uint16_t port) const {
+  return std::ranges::any_of(servers_, [port](const HttpServer& server) { return server.port() == port; });
 }
 
 Task<> EndpointHandle::stop(Milliseconds patience) {

@@ -24,6 +24,8 @@ class EndpointHandle {
   EndpointHandle(const asio::any_io_executor& executor, std::vector<BoundSocket> sockets,
                  const ListenerRules& rules, const std::optional<TlsIdentity>& identity = std::nullopt);
 
+  bool listens_on(std::uint16_t port) const;
+
   // Let go when the endpoint is told to stop, before anything is waited for.
   void keep_while_serving(std::shared_ptr<void> kept) { kept_ = std::move(kept); }
 

@@ -1,14 +1,15 @@
 #include "desktop/port_conflicts.hpp"
 
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/wait.h>
 
 #include <atomic>
 #include <csignal>
+#include <deque>
 
 #include "foundation/descriptor.hpp"
-#include "tests/support/home.hpp"
 #include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
@@ -17,25 +18,31 @@ namespace {
 using namespace std::chrono_literals;
 using testing::wait_until;
 
+// On a free port of any address, even of one that this machine does not have.
 struct Listener {
-  Listener() {
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  explicit Listener(const char* where = "127.0.0.1") {
+    const addrinfo numeric{.ai_flags = AI_NUMERICHOST};
+    addrinfo* address = nullptr;
+    EXPECT_EQ(getaddrinfo(where, nullptr, &numeric, &address), 0);
+    socket = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int yes = 1;
+    setsockopt(socket.get(), SOL_IP, IP_FREEBIND, &yes, sizeof yes);
+    EXPECT_EQ(bind(socket.get(), address->ai_addr, address->ai_addrlen), 0) << where;
     EXPECT_EQ(listen(socket.get(), 1), 0);
-    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    port = ntohs(address.sin_port);
+    getsockname(socket.get(), address->ai_addr, &address->ai_addrlen);
+    port = ntohs(reinterpret_cast<sockaddr_in*>(address->ai_addr)->sin_port);  // where IPv6 has it too
+    freeaddrinfo(address);
   }
 
-  Descriptor socket{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  Descriptor socket;
   std::uint16_t port = 0;
 };
 
 // Another process that listens on a port of its own.
 class Occupant {
  public:
-  explicit Occupant(sighandler_t when_asked_to_end = SIG_DFL) {
-    const Listener listener;
+  explicit Occupant(const char* where = "127.0.0.1", sighandler_t when_asked_to_end = SIG_DFL) {
+    const Listener listener(where);
     const sighandler_t before = std::signal(SIGTERM, when_asked_to_end);
     process_ = fork();
     if (process_ == 0) {
@@ -64,9 +71,7 @@ class Occupant {
   pid_t process_;
 };
 
-class PortCheck : public testing::HomeTest {};
-
-TEST_F(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
+TEST(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
   Occupant occupant, bystander;
   const Listener own;
   std::atomic<int> changes = 0;
@@ -80,26 +85,32 @@ TEST_F(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
   EXPECT_TRUE(wait_until([&] { return changes == 2 && watch.conflicts().empty(); }));
 }
 
-TEST_F(PortCheck, starts_no_program_for_ports_that_are_free_or_its_own) {
-  write(home / "lsof", "#!/bin/sh\necho \"$@\" >> \"$HOME/asked\"\n");
-  std::filesystem::permissions(home / "lsof", std::filesystem::perms::owner_all);
-  set("PATH", home);
-  const Occupant unnamed;  // as one of another user: this lsof names nobody
-  const Listener own;
-  const PortWatch watch({unnamed.conflict.port, own.port, 1}, [] {}, 1ms);
-  ASSERT_TRUE(wait_until([&] { return !read(home / "asked").empty(); }));
-  std::this_thread::sleep_for(300ms);
-  EXPECT_EQ(read(home / "asked"),
-            "-nP -iTCP:" + std::to_string(unnamed.conflict.port) + " -sTCP:LISTEN -Fpc\n");
+TEST(PortCheck, names_only_who_takes_calls_to_this_machine) {
+  std::deque<Occupant> occupants;
+  PortConflicts in_the_way;
+  Ports ports;
+  for (const char* address : {"127.0.0.1", "0.0.0.0", "::1", "::", "::ffff:127.0.0.1"})
+    in_the_way.insert(occupants.emplace_back(address).conflict);
+  for (const char* address : {"192.168.1.5", "127.0.0.2", "2001:db8::5", "::ffff:192.168.1.5"})
+    occupants.emplace_back(address);
+  for (const Occupant& occupant : occupants) ports.insert(occupant.conflict.port);
+
+  std::atomic<bool> changed = false;
+  const PortWatch watch(ports, [&] { changed = true; });
+  ASSERT_TRUE(wait_until([&] { return changed.load(); }));
+  EXPECT_EQ(watch.conflicts(), in_the_way);
 }
 
-TEST_F(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {
-  Occupant willing, stubborn(SIG_IGN), heir_of_number, heir_of_port;
+TEST(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {
+  Occupant willing, stubborn("127.0.0.1", SIG_IGN), heir_of_number, heir_of_port;
+  Occupant still_saving("127.0.0.1", [](int) { close(3); });
   force_stop({willing.conflict,
               stubborn.conflict,
+              still_saving.conflict,
               {heir_of_port.conflict.port, heir_of_number.conflict.pid, "test-desktop"}});
   EXPECT_EQ(willing.end_with(SIGVTALRM), SIGTERM);
   EXPECT_EQ(stubborn.end_with(SIGVTALRM), SIGKILL);
+  EXPECT_EQ(still_saving.end_with(SIGVTALRM), SIGVTALRM);
   EXPECT_EQ(heir_of_number.end_with(SIGVTALRM), SIGVTALRM);
   EXPECT_EQ(heir_of_port.end_with(SIGVTALRM), SIGVTALRM);
 }

@@ -132,16 +132,26 @@ TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
 
 TEST(RequiredPorts, are_those_of_the_wanted_endpoints) {
   using Ports = std::set<std::uint16_t>;
-  EXPECT_EQ(required_ports({.localhost_tls = LocalhostTlsPair()}),
+  const Endpoints unstarted;
+  EXPECT_EQ(unstarted.required_ports({.localhost_tls = LocalhostTlsPair()}),
             (Ports{4000,  4001,  4002,  4003,  4433,  7889,  8768,  11984, 11985, 12680,
                    12681, 12683, 16080, 19898, 20001, 20002, 20003, 20005, 27015, 32001}));
-  EXPECT_EQ(required_ports({.viri_legacy_ports = {20001},
-                            .api_port = 1,
-                            .dichvucong_enabled = false,
-                            .ct_hub_enabled = false,
-                            .pkcs11_enabled = false,
-                            .ecus_enabled = true}),
+  EXPECT_EQ(unstarted.required_ports({.viri_legacy_ports = {20001},
+                                      .api_port = 1,
+                                      .dichvucong_enabled = false,
+                                      .ct_hub_enabled = false,
+                                      .pkcs11_enabled = false,
+                                      .ecus_enabled = true}),
             (Ports{1, 7889, 16080, 19898, 20001, 20002, 20005, 20006}));
+}
+
+TEST_F(RealEndpoints, require_no_spare_port_behind_the_one_that_answers) {
+  const auto neighbour = BoundSocket::open("127.0.0.1", 11984);
+  ASSERT_TRUE(runtime.run(endpoints.start(inputs())));
+  const auto required = endpoints.required_ports(config);
+  EXPECT_TRUE(required.contains(11984));
+  EXPECT_TRUE(required.contains(11985));
+  EXPECT_FALSE(required.contains(12680));
 }
 
 }  // namespace
