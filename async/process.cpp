@@ -154,7 +154,9 @@ Result<CommandOutcome> run_child(const Command& command, Child& child) {
                                  pollfd{output.read_end.get(), POLLIN, 0},
                                  pollfd{error_output.read_end.get(), POLLIN, 0}};
     const int ready = poll(events.data(), events.size(), milliseconds_until(deadline));
-    if (ready == 0) {
+    if (ready == 0 && command.is_extended && command.is_extended()) {
+      *deadline += *command.time_limit;
+    } else if (ready == 0) {
       outcome.timed_out = true;
       child.end();
       deadline.reset();

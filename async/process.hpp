@@ -10,6 +10,7 @@ namespace vezuz_izev {
 struct Command {
   std::vector<std::string> arguments;  // the program first; a name without "/" is looked for in PATH
   std::optional<Milliseconds> time_limit;
+  std::function<bool()> is_extended = nullptr;  // asked when the time is over; true gives as much again
   std::size_t output_limit = 1 << 20;  // kept of each of its two outputs; the rest is read and dropped
 };
 

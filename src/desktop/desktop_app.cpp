@@ -78,14 +78,19 @@ void show_notification(DesktopApp& app, std::string text) {
   });
 }
 
-void ask_for_file(DesktopApp& app, ChooseFile request) {
-  if (request.reply.abandoned()) return;
+// One after the other: the window, raised for the next one, would cover the one that is open.
+void open_file_chooser(DesktopApp& app) {
+  std::erase_if(app.file_requests, [](const ChooseFile& request) { return request.reply.abandoned(); });
+  if (app.file_chooser_open || app.file_requests.empty()) return;
+  app.file_chooser_open = true;
   reveal_main_window(app, true);
-  app.file_choosers.submit([&app, request = std::move(request)]() mutable -> Background::Completion {
-    if (request.reply.abandoned()) return {};
-    return [&app, reply = std::move(request.reply), file = choose_file(request.mode)]() mutable {
-      reply.send(std::move(file));
-      reveal_main_window(app, true);
+  auto [reply, mode] = std::move(app.file_requests.front());
+  app.file_requests.pop_front();
+  app.file_choosers.submit([&app, reply = std::move(reply), mode]() mutable -> Background::Completion {
+    auto file = choose_file(mode, [&reply] { return !reply.abandoned(); });
+    return [&app, reply = std::move(reply), file = std::move(file)]() mutable {
+      app.file_chooser_open = false;
+      if (reply.send(std::move(file))) reveal_main_window(app, true);
     };
   });
 }
@@ -95,7 +100,7 @@ bool take_ui_commands(DesktopApp& app) {
   bool needs_attention = false;
   for (UiCommand& command : app.ui_commands->take_all()) {
     if (std::holds_alternative<ShowWindow>(command)) reveal_main_window(app, true);
-    if (auto* request = std::get_if<ChooseFile>(&command)) ask_for_file(app, std::move(*request));
+    if (auto* request = std::get_if<ChooseFile>(&command)) app.file_requests.push_back(std::move(*request));
     if (auto* dismissal = std::get_if<DismissConfirmation>(&command))
       app.approvals.dismiss_confirmation_by_id(dismissal->id);
     if (auto* error = std::get_if<NotifyError>(&command)) show_notification(app, std::move(error->text));
@@ -241,6 +246,7 @@ void update_desktop_app(DesktopApp& app) {
   read_shares(app);
   recheck_appearance(app);
   const bool needs_attention = take_ui_commands(app);
+  open_file_chooser(app);
   app.approvals.drop_abandoned();
   if (needs_attention && !app.quitting) reveal_main_window(app, true);
   if (std::exchange(app.close_requested, false)) hide_main_window(app);

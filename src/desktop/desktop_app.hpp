@@ -74,6 +74,8 @@ struct DesktopApp {
   std::optional<std::string> history_error;
   std::optional<std::string> reconciliation_error;
   int waiting_notifications = 0;
+  std::deque<ChooseFile> file_requests;
+  bool file_chooser_open = false;
   std::optional<std::string> cancel_error;
 
   std::optional<Instant> history_tick;  // absent: the next frame reads the history

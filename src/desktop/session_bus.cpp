@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <thread>
 
 #include "async/process.hpp"
 #include "desktop/display_text.hpp"
@@ -17,6 +18,8 @@ namespace {
 constexpr int CALL_TIME_LIMIT_MS = 5000;
 constexpr std::size_t LONGEST_NOTIFICATION = 600;
 constexpr int NOTIFICATION_TIME_MS = 8000;
+
+constexpr auto LOOK_INTERVAL = std::chrono::milliseconds(100);  // at whether a chooser is still wanted
 
 constexpr const char* PORTAL = "org.freedesktop.portal.Desktop";
 constexpr const char* XML_FILTER_NAME = "Tệp XML";
@@ -80,11 +83,10 @@ class PortalRequest {
     g_main_context_push_thread_default(context_);
     std::string sender = g_dbus_connection_get_unique_name(bus_.get()) + 1;
     std::ranges::replace(sender, '.', '_');
-    const std::string object = "/org/freedesktop/portal/desktop/request/" + sender + "/" + token_;
-    subscriptions_ = {
-        listen(PORTAL, "org.freedesktop.portal.Request", "Response", object.c_str(), nullptr, take_response),
-        listen("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged", nullptr, PORTAL,
-               take_new_owner)};
+    object_ = "/org/freedesktop/portal/desktop/request/" + sender + "/" + token_;
+    subscriptions_ = {listen(PORTAL, INTERFACE, "Response", object_.c_str(), nullptr, take_response),
+                      listen("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged", nullptr,
+                             PORTAL, take_new_owner)};
   }
   ~PortalRequest() {
     for (const guint subscription : subscriptions_)
@@ -99,13 +101,18 @@ class PortalRequest {
 
   const char* token() const { return token_.c_str(); }
 
-  // To be called when the portal has taken the request. Empty when the person cancelled it.
-  const Variant& wait_for_results() {
-    while (!answered_) g_main_context_iteration(context_, true);
+  // To be called when the portal has taken the request. Empty when the person cancelled it, or it is no
+  // longer wanted.
+  const Variant& wait_for_results(const std::function<bool()>& is_wanted) {
+    while (!answered_ && is_wanted())
+      if (!g_main_context_iteration(context_, false)) std::this_thread::sleep_for(LOOK_INTERVAL);
+    if (!answered_) std::ignore = call(bus_, {PORTAL, object_.c_str(), INTERFACE, "Close"}, nullptr);
     return results_;
   }
 
  private:
+  static constexpr const char* INTERFACE = "org.freedesktop.portal.Request";
+
   static void take_response(GDBusConnection*, const char*, const char*, const char*, const char*,
                             GVariant* parameters, gpointer self) {
     std::uint32_t outcome = 0;
@@ -132,6 +139,7 @@ class PortalRequest {
   const Connection& bus_;
   GMainContext* context_;
   std::string token_ = "direr" + hex_lower(random_uuid());
+  std::string object_;
   std::array<guint, 2> subscriptions_;
   bool answered_ = false;
   Variant results_;
@@ -167,7 +175,8 @@ std::optional<std::filesystem::path> first_chosen_file(const Variant& results) {
 }
 
 // An error where no portal offers a file chooser.
-Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode mode) {
+Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode mode,
+                                                                const std::function<bool()>& is_wanted) {
   const auto bus = connect_to_session_bus();
   if (!bus) return pass_on(bus);
   PortalRequest request(*bus);
@@ -175,11 +184,14 @@ Result<std::optional<std::filesystem::path>> choose_with_portal(FileChooserMode 
       *bus, {PORTAL, "/org/freedesktop/portal/desktop", "org.freedesktop.portal.FileChooser", "OpenFile"},
       g_variant_new("(ss@a{sv})", "", "", chooser_options(request.token(), mode)));
   if (!opened) return pass_on(opened);
-  return first_chosen_file(request.wait_for_results());
+  return first_chosen_file(request.wait_for_results(is_wanted));
 }
 
-std::optional<std::filesystem::path> choose_with_zenity(FileChooserMode mode) {
-  Command command{.arguments = {"zenity", "--file-selection"}};
+std::optional<std::filesystem::path> choose_with_zenity(FileChooserMode mode,
+                                                        const std::function<bool()>& is_wanted) {
+  Command command{.arguments = {"setpriv", "--pdeathsig", "KILL", "zenity", "--file-selection"},
+                  .time_limit = LOOK_INTERVAL,
+                  .is_extended = is_wanted};
   if (mode == FileChooserMode::xml_document)
     command.arguments.push_back(fmt::format("--file-filter={} | {}", XML_FILTER_NAME, XML_PATTERN));
   const auto outcome = run_command(command);
@@ -207,9 +219,10 @@ Result<> show_error_notification(std::string_view text) {
   return {};
 }
 
-std::optional<std::filesystem::path> choose_file(FileChooserMode mode) {
-  if (const auto chosen = choose_with_portal(mode)) return *chosen;
-  return choose_with_zenity(mode);
+std::optional<std::filesystem::path> choose_file(FileChooserMode mode,
+                                                 const std::function<bool()>& is_wanted) {
+  if (const auto chosen = choose_with_portal(mode, is_wanted)) return *chosen;
+  return choose_with_zenity(mode, is_wanted);
 }
 
 }  // namespace vezuz_izev

@@ -96,6 +96,13 @@ TEST(Commands, are_ended_with_their_children_when_their_time_is_over) {
   EXPECT_TRUE(process_ends(first_line(outcome->output)));
 }
 
+TEST(Commands, go_on_beyond_their_time_while_they_are_given_more) {
+  Command command = shell("sleep 0.3; echo done");
+  command.time_limit = 50ms;
+  command.is_extended = [] { return true; };
+  EXPECT_EQ(run_command(command)->output, "done\n");
+}
+
 Task<> wait_for_command(std::string script) {
   Command command = shell(std::move(script));
   co_await await_command(std::move(command));

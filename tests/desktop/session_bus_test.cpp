@@ -93,6 +93,10 @@ class Desktop : public testing::Test {
   Answer answer_;
 };
 
+bool wanted() {
+  return true;
+}
+
 TEST_F(Desktop, shows_errors_without_reading_markup_into_them) {
   std::string body;
   offer("org.freedesktop.Notifications", "/org/freedesktop/Notifications", 0,
@@ -112,20 +116,25 @@ TEST_F(Desktop, shows_errors_without_reading_markup_into_them) {
   EXPECT_EQ(character_count(body), 600);
 }
 
+// What the portal calls a request.
+std::string handle_of(std::string sender, GVariant* arguments) {
+  g_autoptr(GVariant) options = g_variant_get_child_value(arguments, 2);
+  const char* token = nullptr;
+  g_variant_lookup(options, "handle_token", "&s", &token);
+  std::ranges::replace(sender, '.', '_');
+  return "/org/freedesktop/portal/desktop/request/" + sender.substr(1) + "/" + token;
+}
+
 TEST_F(Desktop, lets_the_person_choose_a_file) {
   std::uint32_t outcome = 0;
   std::string filter;
   offer("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", 1,
         [&](GDBusConnection* connection, std::string sender, auto&, GVariant* arguments) {
           g_autoptr(GVariant) options = g_variant_get_child_value(arguments, 2);
-          const char* token = nullptr;
-          g_variant_lookup(options, "handle_token", "&s", &token);
           g_autoptr(GVariant) filters = g_variant_lookup_value(options, "filters", nullptr);
           g_autofree char* printed = filters ? g_variant_print(filters, false) : g_strdup("");
           filter = printed;
-          std::ranges::replace(sender, '.', '_');
-          const std::string handle =
-              "/org/freedesktop/portal/desktop/request/" + sender.substr(1) + "/" + token;
+          const std::string handle = handle_of(std::move(sender), arguments);
           const char* files[] = {"file:///home/k%E1%BA%BF%20to%C3%A1n/t%E1%BB%9D%20khai.xml", nullptr};
           GVariantBuilder results;
           g_variant_builder_init(&results, G_VARIANT_TYPE_VARDICT);
@@ -134,11 +143,30 @@ TEST_F(Desktop, lets_the_person_choose_a_file) {
                                         "Response", g_variant_new("(ua{sv})", outcome, &results), nullptr);
           return g_variant_new("(o)", handle.c_str());
         });
-  EXPECT_EQ(choose_file(FileChooserMode::xml_document), "/home/kế toán/tờ khai.xml");
+  EXPECT_EQ(choose_file(FileChooserMode::xml_document, wanted), "/home/kế toán/tờ khai.xml");
   EXPECT_NE(filter.find("Tệp XML"), std::string::npos);
   outcome = 1;  // cancelled
-  EXPECT_EQ(choose_file(FileChooserMode::any_file), std::nullopt);
+  EXPECT_EQ(choose_file(FileChooserMode::any_file, wanted), std::nullopt);
   EXPECT_EQ(filter, "");
+}
+
+GDBusMessage* note_close(GDBusConnection*, GDBusMessage* message, int, gpointer closed) {
+  if (g_strcmp0(g_dbus_message_get_member(message), "Close") == 0)
+    *static_cast<std::string*>(closed) = g_dbus_message_get_path(message);
+  return message;
+}
+
+TEST_F(Desktop, closes_a_chooser_that_nobody_waits_for_any_more) {
+  std::string opened, closed;
+  offer("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", 1,
+        [&](GDBusConnection* connection, std::string sender, auto&, GVariant* arguments) {
+          g_dbus_connection_add_filter(connection, note_close, &closed, nullptr);
+          opened = handle_of(std::move(sender), arguments);
+          return g_variant_new("(o)", opened.c_str());
+        });
+  EXPECT_EQ(choose_file(FileChooserMode::any_file, [] { return false; }), std::nullopt);
+  EXPECT_EQ(closed, opened);
+  EXPECT_NE(closed, "");
 }
 
 TEST_F(Desktop, without_a_portal_has_zenity_for_that) {
@@ -148,7 +176,8 @@ TEST_F(Desktop, without_a_portal_has_zenity_for_that) {
   std::filesystem::permissions(folder / "zenity", std::filesystem::perms::owner_all);
   const std::string path = std::getenv("PATH");
   setenv("PATH", (folder.native() + ":" + path).c_str(), 1);
-  EXPECT_EQ(choose_file(FileChooserMode::xml_document), "/tmp/--file-filter=Tệp XML | *.[xX][mM][lL]");
+  EXPECT_EQ(choose_file(FileChooserMode::xml_document, wanted),
+            "/tmp/--file-filter=Tệp XML | *.[xX][mM][lL]");
   setenv("PATH", path.c_str(), 1);
   std::filesystem::remove_all(folder);
   EXPECT_FALSE(show_error_notification("nobody shows it"));

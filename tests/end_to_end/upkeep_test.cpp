@@ -6,6 +6,7 @@
 #include "foundation/text.hpp"
 #include "tests/end_to_end/desk.hpp"
 #include "tests/support/home.hpp"
+#include "tests/support/page.hpp"
 #include "tests/support/release_service.hpp"
 #include "tests/support/screen.hpp"
 
@@ -65,6 +66,25 @@ TEST_F(Upkeep, a_release_found_in_one_run_is_offered_at_the_next_start_and_opene
   const fs::path installer = updates / "v2026.09.01.1" / INSTALLER_NAME;
   EXPECT_TRUE(wait_until([&] { return read(home / "opened") == installer.native() + "\n"; }));
   EXPECT_EQ(releases.store.requests().size(), 1);
+}
+
+TEST_F(Upkeep, a_file_chooser_goes_with_its_page_and_with_the_agent) {
+  Companion agent({program("vezuz_izev")});
+  person.wait_for_window();
+  const auto choosers = [] { return words_of({"pgrep", "--exact", "zenity"}).size(); };
+  Runtime runtime;
+  const auto ask_for_file = [&] {
+    Page page = open_page(runtime, 8768, "/plugin/sign", {{"Origin", "https://dichvucong.gdt.gov.vn"}});
+    page.send(R"({"CODE":"CHOOSE_FILE"})");
+    EXPECT_TRUE(wait_until([&] { return choosers() == 1; }));
+    return page;
+  };
+  ask_for_file().leave();
+  EXPECT_TRUE(wait_until([&] { return choosers() == 0; }));
+
+  const Page page = ask_for_file();
+  agent.signal(SIGKILL);
+  EXPECT_TRUE(wait_until([&] { return choosers() == 0; }));
 }
 
 TEST_F(Upkeep, one_button_frees_a_port_and_one_agent_comes_back_to_hold_it) {
