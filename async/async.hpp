@@ -262,9 +262,8 @@ bool is_trusted(const asio::any_io_executor& executor);
 
 // What a call waits for before it gets a thread. Waiting takes none.
 enum class Line {
-  // Computing on what somebody has sent: strangers' one at a time, whatever its size, and never before that
-  // of
-  // people we know. It is what a call gets that names nothing else.
+  // Computing on what somebody has sent: strangers' one at a time, whatever its size, and that of people we
+  // know beside it. A call that names no line stands here.
   computing,
   peers,  // servers that may take their time: a few at a time, strangers' apart
   none,   // for what has an order of its own, as the tokens have

@@ -18,13 +18,14 @@
 //      const std::string start_tag = signature_start_tag();
 //      auto element = copy->digest_reference(DigestKind::sha1);
 //      auto time = copy->digest_part(DigestKind::sha1, start_tag, object);
-//      const std::string signed_info = "<SignedInfo>" + signed_info_content(DigestKind::sha1, {...}) +
-//      "</SignedInfo>"; auto to_sign = copy->digest_part(DigestKind::sha1, start_tag, signed_info);
+//      const std::string content = signed_info_content(DigestKind::sha1, {...});
+//      const std::string signed_info = "<SignedInfo>" + content + "</SignedInfo>";
+//      auto to_sign = copy->digest_part(DigestKind::sha1, start_tag, signed_info);
 //
 // 3. Finish with what the token has answered.
 //
-//      return std::move(*copy).with_signature(signature_element({start_tag, signed_info, value, key,
-//      object}));
+//      const std::string element = signature_element({start_tag, signed_info, value, key, object});
+//      return std::move(*copy).with_signature(element);
 //
 // tests/xml-signing/signing_test.cpp goes through all three.
 

@@ -65,7 +65,8 @@ Task<bool> PageSession::keep(WebSocketMessage message) {
   kept_.push_back(std::move(message));
   std::size_t bytes = 0;
   for (const WebSocketMessage& kept : kept_) bytes += kept.data.size();
-  co_return kept_.size() <= MOST_KEPT_FRAMES&& bytes <= 2 * dialect_->message_limit;
+  const bool has_room = kept_.size() <= MOST_KEPT_FRAMES && bytes <= 2 * dialect_->message_limit;
+  co_return has_room;
 }
 
 Reply PageSession::apply(FrameRule rule, const WebSocketMessage& message) {

@@ -21,8 +21,8 @@ Outcome<Certificate> check_token_answer(const SignedDigest& answer, const Select
   if (auto accepted = accept_signed_digest(answer, selected); !accepted)
     return refuse(accepted.error().message);
   if (answer.signature_base64.empty()) return refuse("token returned an empty signature");
-  auto certificate = certificate_of(selected);
-  if (!certificate) return refuse("certificate is not valid X.509");
+  auto certificate = chosen_certificate(selected);
+  if (!certificate) return refuse(std::move(certificate.error().message));
   return std::move(*certificate);
 }
 

@@ -73,7 +73,7 @@ Task<Result<EfyCertificateInfo>> select_signer(PageSession& page, const Filing& 
 }
 
 Result<> check_signer(const CertificateIdentity& signed_by, const EfyCertificateInfo& chosen) {
-  if (signed_by.serial == chosen.selected.serial) return {};
+  if (is_signed_with(chosen.selected, signed_by)) return {};
   return failure("CERTIFICATE_MISMATCH", "Chứng thư số đã thay đổi trong lúc ký");
 }
 

@@ -26,9 +26,9 @@ bool are_options(std::string_view argument) {
   return is_blank(argument) || parse_json(trim(argument)).has_value();
 }
 
-JsonResult<AdvancedItem> read_advanced_item(const Json& value) {
+JsonResult<ListItem> read_advanced_item(const Json& value) {
   JsonRecord record(value, "AdvancedItem", {.takes_arrays = true});
-  AdvancedItem item;
+  ListItem item;
   item.data = record.required("data", json_text);
   item.type = ascii_lower(trim(record.required("type", json_text)));
   record.optional("sigOptions", json_value);
@@ -69,13 +69,16 @@ std::optional<Command> pdf_signature(Arguments& arguments) {
 std::optional<Command> batch_signature(Arguments& arguments) {
   auto items = read_items(arguments[0], json_text);
   if (!items || is_blank(arguments[1]) || !are_options(arguments[4])) return std::nullopt;
-  return BatchSignature{std::move(*items), ascii_lower(trim(arguments[1])), std::move(arguments[2])};
+  const std::string type = ascii_lower(trim(arguments[1]));
+  ListSignature batch{.serial = std::move(arguments[2])};
+  for (std::string& item : *items) batch.items.push_back({std::move(item), type});
+  return batch;
 }
 
 std::optional<Command> advanced_signature(Arguments& arguments) {
   auto items = read_items(arguments[0], read_advanced_item);
   if (!items) return std::nullopt;
-  return AdvancedSignature{std::move(*items), std::move(arguments[1]), is_true(arguments[3])};
+  return ListSignature{std::move(*items), std::move(arguments[1]), true, is_true(arguments[3])};
 }
 
 struct Function {

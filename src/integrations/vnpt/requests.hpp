@@ -32,20 +32,15 @@ struct PdfSignature {
   bool has_options = false;
 };
 
-struct BatchSignature {
-  std::vector<std::string> items;
-  std::string type;  // of all items; trimmed, in lower case
-  std::string serial;
-};
-
-struct AdvancedItem {
+struct ListItem {
   std::string data;
   std::string type;  // trimmed, in lower case
 };
 
-struct AdvancedSignature {
-  std::vector<AdvancedItem> items;
+struct ListSignature {
+  std::vector<ListItem> items;
   std::string serial;
+  bool is_advanced = false;  // a page's "advanced" list, in place of a "batch" whose items have one type
   bool pkcs11_requested = false;
 };
 
@@ -53,9 +48,9 @@ struct UnsupportedFunction {
   std::uint32_t id;
 };
 
-using Command = std::variant<Acknowledge, Version, SystemInfo, TokenReady, FileContent, CertificateList,
-                             CertificateObject, HashSignature, PdfSignature, BatchSignature,
-                             AdvancedSignature, UnsupportedFunction>;
+using Command =
+    std::variant<Acknowledge, Version, SystemInfo, TokenReady, FileContent, CertificateList,
+                 CertificateObject, HashSignature, PdfSignature, ListSignature, UnsupportedFunction>;
 
 struct Request {
   Command command;

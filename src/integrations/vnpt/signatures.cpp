@@ -63,7 +63,7 @@ struct Signer {
   }
 
   Result<> check(const CertificateIdentity& signed_by) const {
-    if (signed_by.serial == certificate.serial) return {};
+    if (is_signed_with(certificate, signed_by)) return {};
     return failure("certificate_mismatch", "signature came from a different certificate");
   }
 };
@@ -95,7 +95,6 @@ Task<Result<std::string>> sign_vnpt_pdf(const Signer& signer, std::string kind, 
   co_return co_await run_blocking([pdf = std::move(document->pdf)] { return base64(pdf); });
 }
 
-// `list` is "batch" or "advanced".
 Task<Result<std::string>> sign_item(const Signer& signer, std::string_view list, std::size_t position,
                                     std::string_view type, std::string data) {
   if (type != "hash" && type != "pdf")
@@ -139,32 +138,19 @@ Task<Result<std::string>> carry_out(PageSession& page, PdfSignature command) {
   co_return vnpt_reply(co_await sign_vnpt_pdf(signer, kind, std::move(*pdf)));
 }
 
-Task<Result<std::string>> carry_out(PageSession& page, BatchSignature command) {
-  auto certificate = co_await select_vnpt_certificate(page, std::move(command.serial));
-  if (!certificate) co_return pass_on(certificate);
-  const Signer signer{page, std::move(*certificate)};
-  ItemSigning items;
-  JsonArray replies;
-  for (std::string& item : command.items) {
-    auto data =
-        co_await items.sign(sign_item(signer, "batch", replies.size(), command.type, std::move(item)));
-    if (page.has_left()) co_return std::unexpected(website_disconnected_error());
-    replies.emplace_back(vnpt_reply(std::move(data)));
-  }
-  co_return co_await write_list(std::move(replies));
-}
-
-Task<Result<std::string>> carry_out(PageSession& page, AdvancedSignature command) {
+Task<Result<std::string>> carry_out(PageSession& page, ListSignature command) {
   auto certificate = co_await select_vnpt_certificate(page, std::move(command.serial));
   if (!certificate) co_return pass_on(certificate);
   const Signer signer{page, std::move(*certificate), command.pkcs11_requested};
+  const char* const list = command.is_advanced ? "advanced" : "batch";
   ItemSigning items;
   JsonArray replies;
-  for (AdvancedItem& item : command.items) {
-    auto data =
-        co_await items.sign(sign_item(signer, "advanced", replies.size(), item.type, std::move(item.data)));
+  for (auto& [data, type] : command.items) {
+    auto signature = co_await items.sign(sign_item(signer, list, replies.size(), type, std::move(data)));
     if (page.has_left()) co_return std::unexpected(website_disconnected_error());
-    replies.emplace_back(advanced_item_reply(std::move(data), signer.certificate.serial, item.type));
+    replies.emplace_back(command.is_advanced
+                             ? advanced_item_reply(std::move(signature), signer.certificate.serial, type)
+                             : vnpt_reply(std::move(signature)));
   }
   co_return co_await write_list(std::move(replies));
 }

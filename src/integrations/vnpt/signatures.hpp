@@ -12,7 +12,6 @@ Task<Result<std::string>> carry_out(PageSession& page, PdfSignature command);
 
 // An array with one reply for each item, as JSON in a string. An item that fails or is refused does not end
 // the list; a page that leaves does.
-Task<Result<std::string>> carry_out(PageSession& page, BatchSignature command);
-Task<Result<std::string>> carry_out(PageSession& page, AdvancedSignature command);
+Task<Result<std::string>> carry_out(PageSession& page, ListSignature command);
 
 }  // namespace vezuz_izev::vnpt

@@ -21,13 +21,13 @@ Milliseconds retry_delay(const ShareLimits& limits, std::uint32_t attempt) {
 }
 
 // Has its row in the window for as long as it lives.
-class AcceptedSession {
+class HolderSession {
  public:
-  AcceptedSession(RemoteSharingState& state, const Invitation& invitation, HolderGrant grant, Link link)
+  HolderSession(RemoteSharingState& state, const Invitation& invitation, HolderGrant grant, Link link)
       : state_(state), invitation_(invitation), grant_(std::move(grant)), link_(std::move(link)) {}
-  AcceptedSession(const AcceptedSession&) = delete;
-  AcceptedSession& operator=(const AcceptedSession&) = delete;
-  ~AcceptedSession() { state_.board.remove(grant_.session_id); }
+  HolderSession(const HolderSession&) = delete;
+  HolderSession& operator=(const HolderSession&) = delete;
+  ~HolderSession() { state_.board.remove(grant_.session_id); }
 
   // Gives the closing text.
   Task<std::string> run() {
@@ -172,7 +172,7 @@ Task<std::string> run_holder_session(RemoteSharingState& state, const Invitation
   auto grant = co_await establish_session(state, invitation, std::move(prepared), *link);
   if (!grant) co_return std::move(grant.error().message);
 
-  AcceptedSession session(state, invitation, std::move(*grant), std::move(*link));
+  HolderSession session(state, invitation, std::move(*grant), std::move(*link));
   co_return co_await session.run();
 }
 

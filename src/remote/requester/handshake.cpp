@@ -7,7 +7,7 @@
 namespace vezuz_izev::remote {
 namespace {
 
-constexpr UnixSeconds CLOCK_ALLOWANCE = 5;
+constexpr UnixSeconds LARGEST_CLOCK_DIFFERENCE = 5;
 constexpr std::size_t LONGEST_SESSION_ID = 128;  // it becomes part of every shared token's name
 
 constexpr PeerTexts HOLDER{.closed = "WebSocket holder đã đóng",
@@ -20,7 +20,8 @@ constexpr PeerTexts HOLDER{.closed = "WebSocket holder đã đóng",
 UnixSeconds holder_clock_lead(const HolderChallenge& challenge, UtcTime own_time) {
   const UnixSeconds holder_time = challenge.expires_at - CHALLENGE_SECONDS;
   const auto difference = std::chrono::abs(UtcTime(std::chrono::seconds(holder_time)) - own_time);
-  return difference > std::chrono::seconds(CLOCK_ALLOWANCE) ? holder_time - unix_seconds(own_time) : 0;
+  return difference > std::chrono::seconds(LARGEST_CLOCK_DIFFERENCE) ? holder_time - unix_seconds(own_time)
+                                                                     : 0;
 }
 
 bool continues_session(const HolderResume& resume, const IssuedShare& share, const SessionAccepted& session,
@@ -58,7 +59,8 @@ Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, c
 
   const UtcTime own_time = state.service->clock();
   const UnixSeconds time = unix_seconds(own_time);
-  if (challenge->expires_at < time || challenge->expires_at > time + CHALLENGE_SECONDS + CLOCK_ALLOWANCE ||
+  if (challenge->expires_at < time ||
+      challenge->expires_at > time + CHALLENGE_SECONDS + LARGEST_CLOCK_DIFFERENCE ||
       !verify_holder_connect_proof(share.connect_secret, *challenge))
     co_return failure(SESSION_FAILED, "không xác thực được holder hoặc challenge đã hết hạn");
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t MOST_TOKENS = 256;
 constexpr std::size_t LARGEST_CERTIFICATE = 65536;
-constexpr UnixSeconds CLOCK_ALLOWANCE = 30;
+constexpr UnixSeconds LATEST_END_ALLOWANCE = 30;
 
 std::string time_text(UtcTime time) {
   return format_utc(time, "%Y-%m-%dT%H:%M:%S+00:00");
@@ -38,7 +38,7 @@ ListedTokens::~ListedTokens() {
 
 Result<> ListedTokens::take_snapshot(const TokenSnapshot& snapshot) {
   const UnixSeconds time = now(state_);
-  const UnixSeconds latest = time + static_cast<UnixSeconds>(share_.duration_seconds) + CLOCK_ALLOWANCE;
+  const UnixSeconds latest = time + static_cast<UnixSeconds>(share_.duration_seconds) + LATEST_END_ALLOWANCE;
   if (snapshot.remaining_signatures > share_.max_signatures || snapshot.expires_at < time ||
       snapshot.expires_at > latest)
     return failure(SESSION_FAILED, "holder gửi quota hoặc thời hạn snapshot không hợp lệ");

@@ -21,10 +21,10 @@ Task<> refuse_while_reconnecting(Channel<RemoteSignRequest>& requests) {
 
 // A request is first put to the person and then pending with the holder, and there is one at a time. The
 // link is served throughout, and may be lost and come back at either stage.
-class AcceptedSession {
+class RequesterSession {
  public:
-  AcceptedSession(RemoteSharingState& state, ShareStopSignal stop, const IssuedShare& share,
-                  RequesterGrant grant, Link link)
+  RequesterSession(RemoteSharingState& state, ShareStopSignal stop, const IssuedShare& share,
+                   RequesterGrant grant, Link link)
       : state_(state),
         stop_(std::move(stop)),
         share_(share),
@@ -227,7 +227,7 @@ class AcceptedSession {
 
 Task<std::string> run_requester_session(RemoteSharingState& state, ShareStopSignal stop,
                                         const IssuedShare& share, RequesterGrant grant, Link link) {
-  AcceptedSession session(state, std::move(stop), share, std::move(grant), std::move(link));
+  RequesterSession session(state, std::move(stop), share, std::move(grant), std::move(link));
   co_return co_await session.run();
 }
 
