@@ -1,13 +1,12 @@
 #include <fmt/format.h>
-#include <gtk/gtk.h>
 #include <sys/resource.h>
 
 #include <algorithm>
-#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
+#include "desktop/desktop.hpp"
 #include "foundation/user_directories.hpp"
 #include "startup/startup.hpp"
 
@@ -47,14 +46,6 @@ void allow_many_connections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// The window's tray menu is served from this thread's main context.
-const char* initialise_gtk() {
-  if (!gtk_init_check(nullptr, nullptr)) return "Failed to initialize GTK";
-  std::setlocale(LC_NUMERIC, "C");  // GTK sets the user's: "0,5" in files that must say "0.5"
-  if (!g_main_context_acquire(nullptr)) return "Failed to acquire default main context";
-  return nullptr;
-}
-
 ExitCode start(const std::vector<std::string>& arguments) {
   if (const auto registered = register_pkcs11_module(); !registered)
     complain("Không thể tự đăng ký PKCS#11 cho user hiện tại: {}", registered.error().message);
@@ -77,8 +68,8 @@ ExitCode start(const std::vector<std::string>& arguments) {
   // Whoever gives options wants an agent of his own.
   if (arguments.empty() && show_running_instance()) return ended;
 
-  if (const char* reason = initialise_gtk()) {
-    complain("Direr requires an active GTK desktop session: {}", reason);
+  if (const auto joined = join_desktop_session(); !joined) {
+    complain("Direr requires an active GTK desktop session: {}", joined.error().message);
     return not_started;
   }
   const auto tokens = std::make_shared<DriverAdapter>(register_token_drivers(token_driver, reader));

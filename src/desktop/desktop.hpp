@@ -10,6 +10,10 @@ namespace vezuz_izev {
 
 struct RemoteSharingState;
 
+// Connects this thread to the person's screen and session, which the window and its tray live on. The
+// environment changes for that moment, so no other thread may run yet. An error says what is missing.
+Result<> join_desktop_session();
+
 struct RgbaImage {
   int width = 0;
   int height = 0;
@@ -39,8 +43,8 @@ struct UiEnding {
 };
 
 // Opens the window and its tray, starts watching the tokens, and returns when the person quits; dialogs that
-// are still open are then answered with a refusal. Call it on the thread where GTK was initialised, which
-// must own the default main context. An error means that no window could be opened; nothing was started then.
+// are still open are then answered with a refusal. Call it on the thread that joined the session. An error
+// means that no window could be opened; nothing was started then.
 Result<UiEnding> run_native_ui(UiStartInputs inputs);
 
 }  // namespace vezuz_izev

@@ -60,14 +60,9 @@ std::size_t fingerprint(const ImDrawData& picture) {
 class NativeWindow final : public DesktopShell {
  public:
   static Result<std::unique_ptr<NativeWindow>> open(const RgbaImage& icon) {
-    // The agent runs all day: it must neither keep the screen awake nor switch off the desktop's effects.
-    // Signals end the program as they end others.
-    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
-    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");  // the desktop keeps its effects
     SDL_SetHint(SDL_HINT_APP_NAME, TITLE);
     auto window = std::unique_ptr<NativeWindow>(new NativeWindow);
-    if (SDL_Init(SDL_INIT_VIDEO) != 0) return no_window("SDL_Init");
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
 
@@ -103,7 +98,6 @@ class NativeWindow final : public DesktopShell {
     }
     if (context_) SDL_GL_DeleteContext(context_);
     if (window_) SDL_DestroyWindow(window_);
-    SDL_Quit();
   }
   NativeWindow(const NativeWindow&) = delete;
   NativeWindow& operator=(const NativeWindow&) = delete;
@@ -220,6 +214,12 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
+// Under Wayland SDL asks the compositor for an input method's texts whenever the window gets the focus.
+void refuse_composed_text() {
+  SDL_StopTextInput();
+  SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);  // what the keys themselves say is still wanted
+}
+
 void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_KEYDOWN || event.type == SDL_TEXTINPUT) {
     take_keystroke(app, read_keystroke(event));
@@ -229,7 +229,10 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_WINDOWEVENT) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
-    if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) app.input_guard.window_got_focus();
+    if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
+      refuse_composed_text();
+      app.input_guard.window_got_focus();
+    }
   }
   ImGui_ImplSDL2_ProcessEvent(&event);
 }

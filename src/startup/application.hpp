@@ -10,8 +10,8 @@
 namespace vezuz_izev {
 
 // The agent itself: opens its state, serves pages and programs, shows the window, and takes all of it down
-// again when the person quits. Call it on the thread where GTK was initialised. An error says, for people,
-// why it could not start.
+// again when the person quits. Call it on the thread that joined the desktop session. An error says, for
+// people, why it could not start.
 std::expected<UiEnding, std::string> run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens);
 
 }  // namespace vezuz_izev

@@ -15,7 +15,6 @@
 // It tells on standard output how each question was answered, never a PIN itself. It ends when the window
 // does.
 #include <fmt/ranges.h>
-#include <gtk/gtk.h>
 
 #include <iostream>
 #include <sstream>
@@ -262,10 +261,9 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Rem
 }  // namespace
 }  // namespace vezuz_izev
 
-int main(int argc, char** argv) {
+int main() {
   using namespace vezuz_izev;
-  gtk_init(&argc, &argv);
-  g_main_context_acquire(nullptr);
+  join_desktop_session().value();
   const auto commands = std::make_shared<UiCommandQueue>();
   const auto tokens = std::make_shared<SampleTokens>();
   const auto service = std::make_shared<SigningService>();

@@ -1,5 +1,5 @@
+#include <gio/gio.h>
 #include <gtest/gtest.h>
-#include <gtk/gtk.h>
 
 #include <fstream>
 #include <thread>
@@ -199,7 +199,6 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
 
 int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
-  gtk_init(&argc, &argv);
-  g_main_context_acquire(nullptr);
+  vezuz_izev::join_desktop_session().value();
   return RUN_ALL_TESTS();
 }

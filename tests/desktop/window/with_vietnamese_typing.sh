@@ -1,0 +1,37 @@
+#!/usr/bin/env bash
+# The window (the program given) beside an input method that makes "đươ" of "dduwow": a PIN stays what was typed, and
+# the programs that the window starts keep the input method. For use inside with_screen.sh.
+set -euo pipefail
+
+scratch=$(mktemp -d)
+started=()
+trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$scratch"' EXIT
+
+await() {
+  for _ in $(seq 300); do "$@" 2>/dev/null && return; sleep 0.1; done
+  echo "waited in vain: $*" >&2
+  return 1
+}
+
+export XMODIFIERS=@im=ibus
+ibus-daemon --xim --panel disable &
+started+=($!)
+unikey_is_on() { ibus engine Unikey || [ "$(ibus engine)" = Unikey ]; }  # the command wants a keyboard layout as well
+await unikey_is_on
+
+mkfifo "$scratch/orders"
+"$1" <"$scratch/orders" >"$scratch/said" 2>&1 &
+window=$!
+started+=($window)
+exec 3>"$scratch/orders"
+echo "ask 0" >&3
+await xdotool search --onlyvisible --class "${1##*/}" windowfocus --sync
+sleep 2  # until the dialog takes keys
+xdotool type --delay 50 dduwow
+xdotool key Return
+await grep "1 approved with a PIN of 6" "$scratch/said"
+
+echo choose-file >&3
+await pgrep -P $window zenity
+started+=($(pgrep -P $window zenity))
+grep -qz "^XMODIFIERS=@im=ibus" "/proc/${started[-1]}/environ"
