@@ -181,8 +181,9 @@ class NativeWindow final : public DesktopShell {
     // ImGui asks for the pointer's place on the screen, which some X servers don't keep up to date.
     int x = 0, y = 0;
     SDL_GetMouseState(&x, &y);
-    if (SDL_GetMouseFocus() == window_)
-      io.MousePos = {static_cast<float>(x) * density, static_cast<float>(y) * density};
+    io.MousePos = SDL_GetMouseFocus() == window_
+                      ? ImVec2(static_cast<float>(x) * density, static_cast<float>(y) * density)
+                      : ImVec2(-FLT_MAX, -FLT_MAX);
     ImGui::NewFrame();
   }
 

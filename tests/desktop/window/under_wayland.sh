@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# The window (the program given) under a compositor that has no tray: it takes keys, and GTK has nothing to
-# complain of. For use inside with_screen.sh, whose screen shows the compositor and gives it a keyboard.
+# The window (the program given) under a compositor that has no tray: it takes keys, its buttons follow the pointer,
+# and GTK has nothing to complain of. For use inside with_screen.sh, whose screen shows the compositor and gives it a
+# keyboard.
 set -euo pipefail
 
 scratch=$(mktemp -d)
@@ -22,6 +23,18 @@ env -u DISPLAY WAYLAND_DISPLAY=screen "$1" <"$scratch/orders" >"$scratch/said" 2
 started+=($!)
 exec 3>"$scratch/orders"
 echo "ask 0" >&3
+
+# The place of the first 200 pixels in that button's colour.
+refuse_button_is_dark() {
+  import -window root -depth 8 rgb:- | LC_ALL=C grep -obUaP '(\xC4\x30\x30){200}' | cut -d: -f1 >"$scratch/places"
+}
+refuse_button_is_lit() { ! refuse_button_is_dark; }
+await refuse_button_is_dark
+read -r place <"$scratch/places"
+xdotool mousemove $((place / 3 % 1600 + 60)) $((place / 3 / 1600 + 20))
+await refuse_button_is_lit
+xdotool mousemove 800 5  # above the window
+await refuse_button_is_dark
 
 refused() { xdotool key Escape && grep -q "1 refused" "$scratch/said"; }
 await refused
