@@ -9,11 +9,15 @@
 #include <vector>
 
 #include "desktop/focus.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
 
 constexpr std::chrono::milliseconds SLOWEST_REDRAW(1000);
+
+// No screen shows more letters beside each other, but those without a width would never fill it.
+constexpr std::size_t LONGEST_LINE = 4000;
 
 bool dark_theme = false;
 std::chrono::milliseconds redraw_wish = SLOWEST_REDRAW;
@@ -32,10 +36,39 @@ float room() {
   return ImGui::GetContentRegionAvail().x;
 }
 
+// Cuts the first line off, as it will be seen. Where no wrapping is wanted the width is 0.
+std::string_view take_line(std::string_view& text, const ImFont& letters, float wrap_width) {
+  const std::string_view whole = text.substr(0, text.find('\n'));
+  std::string_view line = whole;
+  if (wrap_width > 0) {
+    const char* const start = whole.data();
+    const auto fitting = letters.CalcWordWrapPositionA(1, start, start + whole.size(), wrap_width) - start;
+    line = fitting > 0 ? whole.substr(0, static_cast<std::size_t>(fitting)) : shorten(whole, 1);
+  }
+  line = shorten(line, LONGEST_LINE);
+  text.remove_prefix(line.size());
+  if (line.size() < whole.size()) text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  if (text.starts_with('\n')) text.remove_prefix(1);
+  return line;
+}
+
+// ImGui numbers the corners of what it draws with 16 bits. It can begin anew, but not within one text, nor on
+// old graphics cards at all.
+bool has_room(const ImDrawList& canvas, std::string_view line) {
+  constexpr std::size_t MOST_CORNERS = 50'000;  // the rest is for what is not text
+  return canvas.Flags & ImDrawListFlags_AllowVtxOffset ||
+         canvas._VtxCurrentIdx + 4 * line.size() <= MOST_CORNERS;
+}
+
 void write(ImVec2 place, std::string_view text, const TextStyle& style, ImU32 colour, float wrap_width = 0) {
-  const ImFont* letters = font(style.face, style.size);
-  ImGui::GetWindowDrawList()->AddText(letters, letters->FontSize, place, colour, text.data(),
-                                      text.data() + text.size(), wrap_width);
+  const ImFont& letters = *font(style.face, style.size);
+  ImDrawList& canvas = *ImGui::GetWindowDrawList();
+  const float top = canvas.GetClipRectMin().y, bottom = canvas.GetClipRectMax().y;
+  for (; !text.empty() && place.y < bottom; place.y += letters.FontSize) {
+    const std::string_view line = take_line(text, letters, wrap_width);
+    if (place.y + letters.FontSize > top && has_room(canvas, line))
+      canvas.AddText(&letters, letters.FontSize, place, colour, line.data(), line.data() + line.size());
+  }
 }
 
 }  // namespace
@@ -93,9 +126,14 @@ bool take_redo_wish() {
 
 ImVec2 text_size(std::string_view text, const TextStyle& style, float wrap_width) {
   use_characters(text);
-  const ImFont* letters = font(style.face, style.size);
-  const ImVec2 size =
-      letters->CalcTextSizeA(letters->FontSize, FLT_MAX, wrap_width, text.data(), text.data() + text.size());
+  const ImFont& letters = *font(style.face, style.size);
+  ImVec2 size(0, 0);
+  do {
+    const std::string_view line = take_line(text, letters, wrap_width);
+    const ImVec2 line_size =
+        letters.CalcTextSizeA(letters.FontSize, FLT_MAX, 0, line.data(), line.data() + line.size());
+    size = {std::max(size.x, line_size.x), size.y + letters.FontSize};
+  } while (!text.empty());
   return {std::ceil(size.x), size.y};
 }
 
@@ -325,8 +363,9 @@ Card::~Card() {
   window->ContentRegionRect.Max.x = right_;
   const ImVec2 opposite{right_, ImGui::GetItemRectMax().y + pt(style_.margin)};
   layers_->SetCurrentChannel(window->DrawList, 0);
-  window->DrawList->AddRectFilled(corner_, opposite, ink(style_.fill), pt(style_.radius));
-  if (style_.stroke)
+  const bool in_sight = ImGui::IsRectVisible(corner_, opposite);
+  if (in_sight) window->DrawList->AddRectFilled(corner_, opposite, ink(style_.fill), pt(style_.radius));
+  if (in_sight && style_.stroke)
     window->DrawList->AddRect(corner_, opposite, ink(*style_.stroke), pt(style_.radius), 0,
                               std::max(pt(1), 1.0F));
   layers_->Merge(window->DrawList);

@@ -41,6 +41,26 @@ TEST_F(Dialogs, keep_who_asks_and_what_is_granted_in_sight_whatever_the_page_sen
   unsetenv("VEZUZ_IZEV_TSA_URL");
 }
 
+TEST_F(Dialogs, show_texts_of_any_length_to_their_end) {
+  const auto times = [](std::size_t count, std::string_view piece) {
+    std::string text;
+    while (count-- > 0) text += piece;
+    return text;
+  };
+  const std::string endless_word = times(60'000, "i"), words = times(10'000, "và ");
+  const std::string without_width = times(30'000, "\u0301");
+  ImGui::GetIO().DisplaySize = {3840, 2160};
+  for (const ImGuiBackendFlags graphics_card : {OLD_GRAPHICS_CARD, NEW_GRAPHICS_CARD}) {
+    ImGui::GetIO().BackendFlags = graphics_card;
+    for (const std::string& text : {endless_word, words, without_width}) {
+      auto receiver = ask({.website = "https://a.vn", .content = text + "\nHết."});
+      rest();
+      press(Key::page_down, 50);
+      EXPECT_TRUE(shows("Hết."));
+    }
+  }
+}
+
 TEST_F(Dialogs, show_each_site_of_a_share_in_one_piece) {
   std::string origins = "https://a.vn";
   for (const ShareableSite& site : shareable_sites()) origins += ", " + site.origin_pattern;

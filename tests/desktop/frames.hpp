@@ -31,6 +31,10 @@ struct Box {
 
 class Frames : public ::testing::Test {
  protected:
+  // The old ones can't draw more than 65,536 corners at a time.
+  static constexpr ImGuiBackendFlags OLD_GRAPHICS_CARD = 0,
+                                     NEW_GRAPHICS_CARD = ImGuiBackendFlags_RendererHasVtxOffset;
+
   using Receiver = OneShot<ConfirmationAnswer>::Receiver;
 
   Frames() {
@@ -46,10 +50,11 @@ class Frames : public ::testing::Test {
 
   void draw() {
     for (int tries = 0; tries < MOST_FRAME_TRIES; ++tries) {
+      if (fonts_lack_characters()) load_fonts(1);
       ImGui::NewFrame();
       update_desktop_app(app);
       ImGui::Render();
-      if (!take_redo_wish()) return;
+      if (!take_redo_wish() && !fonts_lack_characters()) return;
     }
     ADD_FAILURE() << "the layout does not come to rest";
   }
@@ -112,7 +117,8 @@ class Frames : public ::testing::Test {
       for (const ImDrawCmd& part : list->CmdBuffer)
         for (int i = 0; i + 2 < static_cast<int>(part.ElemCount); i += 3) {
           const ImDrawIdx* triangle = &list->IdxBuffer[static_cast<int>(part.IdxOffset) + i];
-          const ImDrawVert &first = list->VtxBuffer[triangle[0]], &last = list->VtxBuffer[triangle[2]];
+          const ImDrawVert* const corners = list->VtxBuffer.Data + part.VtxOffset;
+          const ImDrawVert &first = corners[triangle[0]], &last = corners[triangle[2]];
           const auto letter = letters.find({first.uv.x, first.uv.y});
           if (letter != letters.end() && triangle[1] == triangle[0] + 1 &&
               first.pos.y >= std::max(part.ClipRect.y, 0.0F) && last.pos.x <= part.ClipRect.z + 1 &&

@@ -68,6 +68,19 @@ TEST_F(Frames, cancel_a_waiting_request_in_the_history_with_its_dialog) {
   EXPECT_EQ(app.history.front().error_line, "Mã lỗi: cancelled_by_operator");
 }
 
+TEST_F(Frames, show_a_history_of_endless_texts) {
+  const std::string endless(17'000, 'i');
+  for (int i = 0; i < 100; ++i)
+    ASSERT_TRUE(service->store->insert_signing_request(
+        {.id = new_uuid(), .client_request_id = endless, .origin = "https://" + endless}));
+  app.selected_tab = MainTab::history;
+  ImGui::GetIO().DisplaySize = {3840, 2160};
+  for (const ImGuiBackendFlags graphics_card : {OLD_GRAPHICS_CARD, NEW_GRAPHICS_CARD}) {
+    ImGui::GetIO().BackendFlags = graphics_card;
+    draw_until([] { return shows("https://iii"); });
+  }
+}
+
 TEST_F(Frames, show_a_failed_cancel_until_the_next_tick) {
   app.cancel_error = "Không thể hủy yêu cầu: database is locked";
   draw_until([this] { return !app.reading_history; });
