@@ -6,10 +6,12 @@
 #include <imgui_internal.h>
 #include FT_FREETYPE_H
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
 #include <optional>
+#include <span>
 
 #include "foundation/files.hpp"
 
@@ -34,18 +36,62 @@ constexpr ImWchar COMMON_CHARACTERS[] = {
     0x0168, 0x0169, 0x01A0, 0x01A1, 0x01AF, 0x01B0, 0x1EA0, 0x1EF9, 0x2013, 0x2014,
     0x2018, 0x201D, 0x2022, 0x2022, 0x2026, 0x2026, 0xFFFD, 0xFFFD, 0,
 };
-constexpr int MOST_RARE_CHARACTERS = 1000;  // a page may not fill the memory with letters
+constexpr std::size_t MOST_RARE_CHARACTERS = 1000;  // a page may not fill the memory with letters
 
 float current_scale = 1;
 std::array<ImFont*, std::size(TEXT_SIZES)> loaded;
 
-struct Characters {
-  ImFontGlyphRangesBuilder in_use;
-  ImVector<ImWchar> ranges;  // the atlas reads them for as long as it lives
-  int rare = 0;
-  bool changed = false;
+ImFontGlyphRangesBuilder common_characters() {
+  ImFontGlyphRangesBuilder common;
+  common.AddRanges(COMMON_CHARACTERS);
+  return common;
+}
 
-  Characters() { in_use.AddRanges(COMMON_CHARACTERS); }
+class Characters {
+ public:
+  void use(ImWchar character) {
+    if (used_.GetBit(character)) return;
+    used_.SetBit(character);
+    rare_.push_back(character);
+  }
+  void begin_frame(int frame) {
+    if (frame_ == frame) return;
+    frame_ = frame;
+    used_ = common_characters();
+    rare_.clear();
+  }
+
+  bool all_are_loaded() const {
+    return std::ranges::all_of(wanted(), [this](ImWchar character) { return loaded_.GetBit(character); });
+  }
+  // Those of earlier frames stay for as long as there is room.
+  const ImWchar* load() {
+    if (rare_loaded_ + wanted().size() > MOST_RARE_CHARACTERS) {
+      loaded_ = common_characters();
+      rare_loaded_ = 0;
+    }
+    for (const ImWchar character : wanted()) {
+      rare_loaded_ += !loaded_.GetBit(character);
+      loaded_.SetBit(character);
+    }
+    ranges_.clear();
+    loaded_.BuildRanges(&ranges_);
+    return ranges_.Data;
+  }
+
+ private:
+  // When a frame uses too many, the dialog on top keeps its own: it is drawn last.
+  std::span<const ImWchar> wanted() const {
+    return std::span(rare_).last(std::min(rare_.size(), MOST_RARE_CHARACTERS));
+  }
+
+  int frame_ = 0;
+  ImFontGlyphRangesBuilder used_ = common_characters();  // in that frame
+  std::vector<ImWchar> rare_;                            // of these, in the order of their first use
+
+  ImFontGlyphRangesBuilder loaded_ = common_characters();
+  std::size_t rare_loaded_ = 0;
+  ImVector<ImWchar> ranges_;  // the atlas reads them for as long as it lives
 };
 
 Characters& characters() {
@@ -162,15 +208,12 @@ void load_fonts(float scale) {
   atlas.Clear();
   atlas.FontBuilderIO = ImGuiFreeType::GetBuilderForFreeType();
   atlas.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_LightHinting;
-  auto& [in_use, ranges, rare, changed] = characters();
-  changed = false;
-  ranges.clear();
-  in_use.BuildRanges(&ranges);
+  const ImWchar* const ranges = characters().load();
   for (std::size_t i = 0; i < loaded.size(); ++i) {
     const auto [face, points] = TEXT_SIZES[i];
     const FontFile& file = files.of(face);
     ImFontConfig config;
-    config.GlyphRanges = ranges.Data;
+    config.GlyphRanges = ranges;
     if (face == Face::bold && files.bold.content.empty())
       config.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_Bold;
     loaded[i] = add_font(atlas, file, points * scale, config);
@@ -192,7 +235,7 @@ ImFont* font(Face face, float points) {
 }
 
 void use_characters(std::string_view text) {
-  auto& [in_use, ranges, rare, changed] = characters();
+  characters().begin_frame(ImGui::GetFrameCount());
   const char* const end = text.data() + text.size();
   for (const char* at = text.data(); at < end;) {
     unsigned character = static_cast<unsigned char>(*at);
@@ -201,15 +244,12 @@ void use_characters(std::string_view text) {
       continue;
     }
     at += ImTextCharFromUtf8(&character, at, end);
-    if (in_use.GetBit(character) || rare == MOST_RARE_CHARACTERS) continue;
-    in_use.SetBit(character);
-    changed = true;
-    ++rare;
+    characters().use(static_cast<ImWchar>(character));
   }
 }
 
 bool fonts_lack_characters() {
-  return characters().changed;
+  return !characters().all_are_loaded();
 }
 
 float pt(float points) {

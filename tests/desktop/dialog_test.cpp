@@ -61,6 +61,15 @@ TEST_F(Dialogs, show_texts_of_any_length_to_their_end) {
   }
 }
 
+TEST_F(Dialogs, have_their_letters_whatever_an_earlier_text_was_made_of) {
+  std::string every_letter;
+  for (char32_t letter = 0x100; letter < 0x2000; ++letter) append_character(every_letter, letter);
+  auto first = ask({.id = "first", .content = every_letter});
+  app.ui_commands->send(DismissConfirmation{"first"});
+  auto second = ask({.content = "Tổng № 7: 100.000 ₫ = 3,60 €"});
+  EXPECT_TRUE(shows("Tổng № 7: 100.000 ₫ = 3,60 €"));
+}
+
 TEST_F(Dialogs, show_each_site_of_a_share_in_one_piece) {
   std::string origins = "https://a.vn";
   for (const ShareableSite& site : shareable_sites()) origins += ", " + site.origin_pattern;
