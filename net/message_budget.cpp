@@ -159,9 +159,9 @@ bool MessageClaim::passes_as_small(std::size_t price) {
   return false;
 }
 
-Task<bool> MessageClaim::add(std::string_view piece, Content content) {
-  bytes_ += piece.size();
-  if (content == Content::text && values_ < JSON_VALUE_LIMIT) values_ += possible_values(piece);
+Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
+  bytes_ += bytes;
+  if (values_ < JSON_VALUE_LIMIT) values_ += possible_values(json);
   const std::size_t price = MESSAGE_PRICE + bytes_ + values_ * VALUE_PRICE;
   if (passes_as_small(price)) co_return true;
 

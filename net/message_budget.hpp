@@ -39,15 +39,14 @@ class MessageBudget;
 // does not wait, unless small ones are piling up by the thousand and its peer has more than a few.
 class MessageClaim {
  public:
-  enum class Content { text, binary };
-
   explicit MessageClaim(std::shared_ptr<Peer> peer) : peer_(std::move(peer)) {}
   MessageClaim(const MessageClaim&) = delete;
   MessageClaim& operator=(const MessageClaim&) = delete;
   ~MessageClaim();
 
-  // Pays for a piece that was read, and waits until there is room for it. False when the peer was dropped.
-  Task<bool> add(std::string_view piece, Content content);
+  // Pays for bytes that were read, and waits until there is room for them. False when the peer was dropped.
+  // In what may be read as JSON, each possible value has its price.
+  Task<bool> add(std::size_t bytes, std::string_view json);
 
   // The message is whole and its handler has it: from now on it may take its time.
   void hand_over();

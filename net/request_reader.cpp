@@ -14,6 +14,7 @@ namespace http = beast::http;
 // Cookies of everything that ever ran on localhost, and links that carry a whole pairing request.
 constexpr std::uint32_t HEADER_LIMIT = 256 << 10;
 constexpr std::size_t HEADER_LINE_LIMIT = 500;  // the shortest line takes sixteen times its size to keep
+constexpr std::size_t TARGET_LIMIT = 64 << 10;  // the longest honest one holds a pairing request of 32 KiB
 
 // Sizes, extensions and trailers around a chunked body: enough for chunks of one byte.
 constexpr std::size_t framing_limit(std::size_t body_size) {
@@ -38,7 +39,8 @@ RequestParser::RequestParser() {
   body_limit(boost::none);
 }
 
-void RequestParser::on_request_impl(Verb, Text method, Text target, int version, error_code&) {
+void RequestParser::on_request_impl(Verb, Text method, Text target, int version, error_code& error) {
+  if (target.size() > TARGET_LIMIT) error = http::error::header_limit;
   const std::string_view path = path_of(target);
   const std::size_t query = path.find('?');
   request.method = method;
@@ -74,25 +76,26 @@ RequestReader::RequestReader(std::shared_ptr<ByteStream> stream) : stream_(std::
   peer_->drop = [stream = stream_] { asio::post(stream->get_executor(), [stream] { stream->close(); }); };
 }
 
-// Gives the parser what is there; reads more when that does not bring it further.
-Task<error_code> RequestReader::go_on(std::size_t piece) {
+// Gives the parser what is there; `need_more` when that does not bring it further.
+error_code RequestReader::parse() {
   error_code error = http::error::need_more;
-  if (buffer_.size() != 0) {
-    const std::size_t used = parser_->put(buffer_.data(), error);
-    wipe_buffer(asio::buffer(buffer_.data(), used));
-    buffer_.consume(used);
-  }
-  if (error != http::error::need_more) co_return error;
+  if (buffer_.size() == 0) return error;
+  const std::size_t used = parser_->put(buffer_.data(), error);
+  wipe_buffer(asio::buffer(buffer_.data(), used));
+  buffer_.consume(used);
+  return error;
+}
+
+Task<error_code> RequestReader::read_more(std::size_t piece) {
   if (buffer_.size() > HEADER_LIMIT || received_ > framing_limit(request().body.size()))
     co_return http::error::buffer_overflow;
 
   const auto space = buffer_.prepare(piece);
-  std::size_t size = 0;
-  std::tie(error, size) = co_await stream_->async_read_some(space, asio::as_tuple(asio::use_awaitable));
+  const auto [error, size] = co_await stream_->async_read_some(space, asio::as_tuple(asio::use_awaitable));
   buffer_.commit(size);
   received_ += size;
-  const std::string_view came(static_cast<const char*>(space.data()), size);
-  if (!co_await claim_->add(came, MessageClaim::Content::text)) co_return asio::error::connection_aborted;
+  const std::string_view body(static_cast<const char*>(space.data()), parser_->is_header_done() ? size : 0);
+  if (!co_await claim_->add(size, body)) co_return asio::error::connection_aborted;
   co_return error;
 }
 
@@ -104,13 +107,16 @@ Task<error_code> RequestReader::read_head(Milliseconds limit) {
 
   std::optional<asio::steady_timer> patience;
   while (!parser_->is_header_done()) {
-    if (!patience && (received_ != 0 || buffer_.size() != 0)) {
-      patience.emplace(stream_->get_executor(), limit);
-      patience->async_wait([stream = stream_](error_code cancelled) {
-        if (!cancelled) stream->close();
-      });
+    error_code error = parse();
+    if (error == http::error::need_more) {
+      if (!patience && (received_ != 0 || buffer_.size() != 0)) {
+        patience.emplace(stream_->get_executor(), limit);
+        patience->async_wait([stream = stream_](error_code cancelled) {
+          if (!cancelled) stream->close();
+        });
+      }
+      error = co_await read_more(HEAD_PIECE);
     }
-    const error_code error = co_await go_on(HEAD_PIECE);
     if (error) co_return error;
   }
   // A body whose end is not known would be read as further requests, with headers of its writer's choice.
@@ -123,8 +129,11 @@ Task<error_code> RequestReader::read_body(std::size_t limit) {
   if (parser_->content_length().value_or(0) > limit) co_return http::error::body_limit;
   const bool awaited = !parser_->is_done() && buffer_.size() == 0;
   if (awaited && request().headers.first("expect")) co_await write_continue(*stream_);
+  // What has come with the head was paid for as a part of it.
+  if (!parser_->is_done() && !co_await claim_->add(0, rest())) co_return asio::error::connection_aborted;
   while (!parser_->is_done()) {
-    const error_code error = co_await go_on(BODY_PIECE);
+    error_code error = parse();
+    if (error == http::error::need_more) error = co_await read_more(BODY_PIECE);
     if (error) co_return error;
   }
   claim_->hand_over();

@@ -55,7 +55,8 @@ class RequestReader {
   std::string_view rest() const { return {static_cast<const char*>(buffer_.data().data()), buffer_.size()}; }
 
  private:
-  Task<error_code> go_on(std::size_t piece);
+  error_code parse();
+  Task<error_code> read_more(std::size_t piece);
 
   std::shared_ptr<ByteStream> stream_;
   std::shared_ptr<Peer> peer_ = std::make_shared<Peer>();

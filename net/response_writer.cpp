@@ -1,6 +1,7 @@
 #include "net/response_writer.hpp"
 
 #include <fmt/chrono.h>
+#include <fmt/compile.h>
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/write.hpp>
@@ -29,12 +30,12 @@ bool has_length(unsigned status) {
 std::string head_of(const HttpResponse& response, const ResponseForm& form) {
   std::string head;
   head.reserve(512);
-  fmt::format_to(std::back_inserter(head), "HTTP/1.1 {} {}\r\n", response.status,
+  fmt::format_to(std::back_inserter(head), FMT_COMPILE("HTTP/1.1 {} {}\r\n"), response.status,
                  reason_phrase(response.status));
   for (const auto& [name, value] : response.headers)
     head.append(name).append(": ").append(value).append("\r\n");
   if (has_length(response.status))
-    fmt::format_to(std::back_inserter(head), "content-length: {}\r\n", response.body.size());
+    fmt::format_to(std::back_inserter(head), FMT_COMPILE("content-length: {}\r\n"), response.body.size());
   if (!form.keeps_alive)
     head += "connection: close\r\n";
   else if (form.version == 10)

@@ -137,8 +137,8 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;
     state.heard();  // a long message on a slow line is no silence
-    const auto content = socket.got_text() ? MessageClaim::Content::text : MessageClaim::Content::binary;
-    const bool has_room = co_await incoming.claim->add(std::string_view(data).substr(size, came), content);
+    const std::string_view text(data.data() + size, socket.got_text() ? came : 0);
+    const bool has_room = co_await incoming.claim->add(came, text);
     if (!has_room) co_return asio::error::no_buffer_space;
     size += came;
   } while (!socket.is_message_done());

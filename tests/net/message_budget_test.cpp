@@ -29,8 +29,8 @@ std::string frame(const std::string& text) {
   return head + std::string(4, '\0') + text;
 }
 
-std::string post(const std::string& body) {
-  return fmt::format("POST / HTTP/1.1\r\ncontent-length: {}\r\n\r\n{}", body.size(), body);
+std::string post(const std::string& body, std::string_view target = "/") {
+  return fmt::format("POST {} HTTP/1.1\r\ncontent-length: {}\r\n\r\n{}", target, body.size(), body);
 }
 
 // Handlers keep a message that begins with "k" until the test lets go, and echo one that begins with "e".
@@ -166,6 +166,14 @@ TEST_F(Budget, prices_a_text_by_the_values_that_it_could_hold) {
   EXPECT_FALSE(is_answered(tenth, 500ms));
   let_go.fire();
   EXPECT_TRUE(is_answered(tenth));
+}
+
+TEST_F(Budget, prices_a_head_by_its_bytes) {
+  const std::string target = "/?" + std::string(60'000, ',');
+  for (int i = 0; i < 20; ++i) http().send(post("k", target));
+  ASSERT_TRUE(wait_until([&] { return handled == 20; }));
+  EXPECT_TRUE(is_answered(http().send(post(std::string(LARGE, 'x')))));
+  let_go.fire();
 }
 
 }  // namespace

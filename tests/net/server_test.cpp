@@ -328,7 +328,7 @@ TEST_F(Served, running_out_of_descriptors_passes) {
   EXPECT_TRUE(late.read("hello").ends_with("hello"));
 }
 
-TEST_F(Served, refuses_endless_framing_and_countless_headers) {
+TEST_F(Served, refuses_endless_framing_countless_headers_and_long_targets) {
   const auto times = [](int count, std::string piece) {
     std::string text;
     while (count-- > 0) text += piece;
@@ -341,6 +341,10 @@ TEST_F(Served, refuses_endless_framing_and_countless_headers) {
            std::pair{chunked + "0\r\n" + times(200'000, "a: b\r\n"), "400"},
            std::pair{chunked + times(20, "1;" + std::string(100'000, 'x') + "\r\na\r\n"), "400"},
            std::pair{head + times(10'000, "a: b\r\n") + "\r\n", "431"},
+           std::pair{"GET /hello?" + std::string(70'000, 'a') + " HTTP/1.1\r\nHost: localhost\r\n\r\n",
+                     "431"},
+           std::pair{"GET /hello?" + std::string(33'000, 'a') + " HTTP/1.1\r\nHost: localhost\r\n\r\n",
+                     "200"},
            std::pair{chunked + times(1000, "1;a=b\r\na\r\n") + "0\r\na: b\r\n\r\n", "200"},
        })
     EXPECT_EQ(RawClient(port).send(request).read("\r\n").substr(0, 12), std::string("HTTP/1.1 ") + status)
