@@ -69,12 +69,27 @@ class MessageBudget {
     if (claim.dropped_.fired()) return given_back_;
     const std::size_t others = used_ - share.size;
     if (others != 0 && others + size > MESSAGE_BUDGET) {
-      make_room(claim, others + size - MESSAGE_BUDGET);
+      const auto now = std::chrono::steady_clock::now();
+      if (now >= next_search_ && !make_room(others + size - MESSAGE_BUDGET, &claim))
+        next_search_ = now + NEXT_SEARCH;
       return given_back_;
     }
-    used_ = others + size;
-    share.size = size;
+    resize(claim, share, size);
     return nullptr;
+  }
+
+  // For what is there already and cannot wait.
+  void overdraw(MessageClaim& claim, std::size_t size) {
+    {
+      std::lock_guard lock(mutex_);
+      resize(claim, shares_[&claim], size);
+    }
+    end_overdraft();
+  }
+
+  void end_overdraft() {
+    std::lock_guard lock(mutex_);
+    if (used_ > MESSAGE_BUDGET) make_room(used_ - MESSAGE_BUDGET);
   }
 
   void finish(MessageClaim& claim) {
@@ -84,8 +99,9 @@ class MessageBudget {
 
   void give_back(MessageClaim& claim) {
     std::lock_guard lock(mutex_);
-    used_ -= shares_[&claim].size;
-    if (claim.dropped_.fired()) leaving_ -= shares_[&claim].size;
+    Share& share = shares_[&claim];
+    if (claim.dropped_.fired()) leaving_ -= share.size;
+    resize(claim, share, 0);
     shares_.erase(&claim);
     std::exchange(given_back_, std::make_shared<Event>())->fire();
   }
@@ -105,21 +121,28 @@ class MessageBudget {
 
   MessageBudget() { return_large_blocks_to_the_system(); }
 
-  void make_room(const MessageClaim& asking, std::size_t missing) {
+  void resize(MessageClaim& claim, Share& share, std::size_t size) {
+    const std::size_t change = size - std::exchange(share.size, size);  // wraps round when it is less
+    used_ += change;
+    claim.peer_->large_messages += change;
+  }
+
+  // False when too few are slow enough to be dropped.
+  bool make_room(std::size_t missing, const MessageClaim* asking = nullptr) {
+    if (leaving_ >= missing) return true;
     const auto now = std::chrono::steady_clock::now();
-    if (leaving_ >= missing || now < next_search_) return;
     std::vector<std::pair<Peer::Time, MessageClaim*>> slow;
     for (const auto& [claim, share] : shares_) {
       const Peer::Time since = std::min(share.unfinished_since, claim->peer_->written_to_since.load());
-      if (since <= now - PATIENCE && claim != &asking && share.size != 0 && !claim->dropped_.fired())
+      if (since <= now - PATIENCE && claim != asking && share.size != 0 && !claim->dropped_.fired())
         slow.emplace_back(since, claim);
     }
     std::ranges::sort(slow);
     for (const auto& [since, claim] : slow) {
       drop(*claim);
-      if (leaving_ >= std::max(missing, LEAST_ROOM_MADE)) return;
+      if (leaving_ >= std::max(missing, LEAST_ROOM_MADE)) return true;
     }
-    next_search_ = now + NEXT_SEARCH;
+    return false;
   }
 
   void drop(MessageClaim& claim) {
@@ -183,6 +206,21 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
 
 void MessageClaim::hand_over() {
   if (budget_) budget_->finish(*this);
+}
+
+Writing::Writing(const std::shared_ptr<Peer>& peer, const asio::any_io_executor& executor, std::size_t size)
+    : claim_(peer) {
+  peer->written_to_since = std::chrono::steady_clock::now();
+  size -= std::min(size, peer->large_messages.load());  // it takes the place of the message that it answers
+  if (claim_.passes_as_small(size)) return;
+
+  MessageBudget& budget = MessageBudget::of(executor);
+  claim_.budget_ = &budget;
+  budget.overdraw(claim_, size);
+  patience_.emplace(executor, PATIENCE);
+  patience_->async_wait([&budget](boost::system::error_code left) {
+    if (!left) budget.end_overdraft();
+  });
 }
 
 }  // namespace vezuz_izev

@@ -3,12 +3,12 @@
 #include "async/async.hpp"
 
 // Any page reaches our ports, on as many connections as it likes. So all large messages of the process, HTTP
-// and WebSocket, share one budget, from their first bytes until their handlers let go. When it is used up,
-// readers wait, and whoever has kept a message unfinished for longest loses its connection. Those whom a
-// person knows have a second one, out of strangers' reach.
+// and WebSocket, share one budget, from their first bytes until their handlers let go, and so do the replies.
+// When it is used up, readers wait, and whoever has kept a message unfinished or a reply unread for longest
+// loses its connection. Those whom a person knows have a second one, out of strangers' reach.
 namespace vezuz_izev {
 
-// A handler's texts, decoded documents and replies come on top, four to five times as much.
+// A handler's texts and decoded documents come on top, four to five times as much.
 constexpr std::size_t MESSAGE_BUDGET = 96 << 20;
 
 // The other end of one connection.
@@ -19,18 +19,7 @@ struct Peer {
   std::function<void()> drop;  // ends the connection; called on any thread
   std::atomic<Time> written_to_since = NEVER;
   std::atomic<std::size_t> small_messages = 0;  // the price of those that it holds outside the budget
-
-  // A peer that does not read its reply keeps the handler, and so its message, from finishing.
-  class Writing {
-   public:
-    explicit Writing(Peer& peer) : peer_(peer) { peer_.written_to_since = std::chrono::steady_clock::now(); }
-    Writing(const Writing&) = delete;
-    Writing& operator=(const Writing&) = delete;
-    ~Writing() { peer_.written_to_since = NEVER; }
-
-   private:
-    Peer& peer_;
-  };
+  std::atomic<std::size_t> large_messages = 0;  // and inside
 };
 
 class MessageBudget;
@@ -53,6 +42,7 @@ class MessageClaim {
 
  private:
   friend class MessageBudget;
+  friend class Writing;
 
   bool passes_as_small(std::size_t price);
   void set_small_price(std::size_t price);
@@ -61,6 +51,20 @@ class MessageClaim {
   std::size_t bytes_ = 0, values_ = 0, small_price_ = 0;
   MessageBudget* budget_ = nullptr;
   Event dropped_;
+};
+
+// What a peer is being sent, until it has left. A peer that does not read its reply also keeps the handler,
+// and so its message, from finishing.
+class Writing {
+ public:
+  Writing(const std::shared_ptr<Peer>& peer, const asio::any_io_executor& executor, std::size_t size);
+  Writing(const Writing&) = delete;
+  Writing& operator=(const Writing&) = delete;
+  ~Writing() { claim_.peer_->written_to_since = Peer::NEVER; }
+
+ private:
+  MessageClaim claim_;
+  std::optional<asio::steady_timer> patience_;
 };
 
 }  // namespace vezuz_izev

@@ -49,7 +49,7 @@ class RequestReader {
   bool complete() const { return parser_->is_done(); }
   bool keeps_alive() const { return parser_->keep_alive(); }
 
-  Peer& peer() { return *peer_; }
+  const std::shared_ptr<Peer>& peer() const { return peer_; }
 
   // What came behind the request.
   std::string_view rest() const { return {static_cast<const char*>(buffer_.data().data()), buffer_.size()}; }

@@ -229,7 +229,7 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
   const bool goes_on = reader.complete() && reader.keeps_alive() && !server->stopping;
   const ResponseForm form{
       .without_body = is_head, .keeps_alive = goes_on || response.upgrade, .version = version};
-  const Peer::Writing writing(reader.peer());
+  const Writing writing(reader.peer(), connection->strand, response.body.size());
   error = co_await write_response(*connection->stream, response, form);
   if (response.after_sending) response.after_sending(!error && !is_head);
   if (error || !response.upgrade) co_return goes_on && !error ? Next::request : Next::goodbye;

@@ -196,7 +196,7 @@ Task<error_code> write_one(websocket::stream<WebSocketBytes, false>& socket, con
 
 Task<> write_messages(State state) {
   while (auto outgoing = co_await state->outbox.receive()) {
-    const Peer::Writing writing(*state->peer);
+    const Writing writing(state->peer, state->bytes->get_executor(), outgoing->data.size());
     const error_code error = co_await write_one(state->socket, *outgoing);
     Result<> written;
     if (error) written = std::unexpected(end_of(error));

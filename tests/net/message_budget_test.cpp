@@ -33,12 +33,14 @@ std::string post(const std::string& body, std::string_view target = "/") {
   return fmt::format("POST {} HTTP/1.1\r\ncontent-length: {}\r\n\r\n{}", target, body.size(), body);
 }
 
-// Handlers keep a message that begins with "k" until the test lets go, and echo one that begins with "e".
+// Handlers keep a message that begins with "k" until the test lets go, echo one that begins with "e", and
+// answer "l" at length.
 class Budget : public ::testing::Test {
  protected:
   Task<std::string> answer(std::string message) {
     ++handled;
     if (message.starts_with('k')) co_await let_go.wait();
+    if (message == "l") message.assign(LARGE, 'e');
     co_return message.starts_with('e') ? message : "done";
   }
 
@@ -81,6 +83,11 @@ class Budget : public ::testing::Test {
   static bool is_dropped(RawClient& client) {
     client.read("", 300ms);
     return client.closed() || client.reset();
+  }
+  static bool gets_long_reply(RawClient& client) {
+    std::size_t size = 0;
+    while (size < LARGE && !client.closed() && !client.reset()) size += client.read("", 100ms).size();
+    return size >= LARGE;
   }
 
   Event let_go;
@@ -130,6 +137,23 @@ TEST_F(Budget, is_not_kept_by_peers_that_leave_their_replies_unread) {
   http().send(post(std::string(LARGE, 'k')));
   websocket().send(frame(std::string(LARGE, 'k')));
   EXPECT_TRUE(wait_until([&] { return handled == 4; }));
+}
+
+TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unread_reply) {
+  http().send(post("l")).read("HTTP");  // each reply has begun before the next is asked for
+  websocket().send(frame("l")).read("\x81");
+  http().send(post("l")).read("HTTP");
+  std::this_thread::sleep_for(3s);
+  std::vector<bool> whole;
+  for (RawClient& client : clients) whole.push_back(gets_long_reply(client));
+  EXPECT_EQ(whole, (std::vector{false, true, true}));
+}
+
+TEST_F(Budget, counts_no_reply_that_is_as_long_as_its_request) {
+  http().send(post(std::string(LARGE, 'e')));
+  websocket().send(frame(std::string(LARGE, 'e')));
+  std::this_thread::sleep_for(3s);
+  for (RawClient& client : clients) EXPECT_TRUE(gets_long_reply(client));
 }
 
 TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request) {
