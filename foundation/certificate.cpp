@@ -24,6 +24,8 @@ struct Certificate::Contents {
 
 namespace {
 
+constexpr std::size_t LONGEST_SERIAL = 1024;  // bytes; authorities keep to some twenty
+
 // Takes a whole value that must have this tag.
 bool take(ByteView& bytes, std::uint8_t tag, ByteView& value) {
   const auto taken = der::take(bytes);
@@ -75,7 +77,8 @@ bool Certificate::Contents::read_fields() {
     return false;
   auto times = der::take(validity, der::SEQUENCE);
   auto issued_by = parse_name(issuer), issued_to = parse_name(subject);
-  if (!take_time(*times, not_before) || !take_time(*times, not_after) || !issued_by || !issued_to)
+  if (!take_time(*times, not_before) || !take_time(*times, not_after) || !issued_by || !issued_to ||
+      serial.size() > LONGEST_SERIAL)
     return false;
   issuer_name = std::move(*issued_by);
   subject_name = std::move(*issued_to);

@@ -12,6 +12,10 @@
 namespace vezuz_izev {
 namespace {
 
+// Bytes. People's names take a few hundred; what is written of one may be seven times as long, and is
+// repeated.
+constexpr std::size_t LONGEST_NAME = 16 << 10;
+
 constexpr NameStyle::ShortName SHORT_NAMES[] = {{COMMON_NAME_TYPE, "CN"},
                                                 {"2.5.4.4", "surname"},
                                                 {"2.5.4.5", "serialNumber"},
@@ -121,6 +125,7 @@ bool NameAttribute::is_common_text() const {
 }
 
 std::optional<DistinguishedName> parse_name(ByteView der) {
+  if (der.size() > LONGEST_NAME) return std::nullopt;
   auto relative_names = der::take(der, der::SEQUENCE);
   if (!relative_names || !der.empty()) return std::nullopt;
   DistinguishedName name;

@@ -27,7 +27,7 @@ struct NameAttribute {
 
 using DistinguishedName = std::vector<NameAttribute>;
 
-std::optional<DistinguishedName> parse_name(ByteView der);
+std::optional<DistinguishedName> parse_name(ByteView der);  // none for one above 16 KiB either
 
 std::optional<std::string> common_name(const DistinguishedName& name);  // the first one
 

@@ -84,20 +84,20 @@ std::optional<std::uint64_t> ipv4_number(std::string_view part) {
   return value;
 }
 
-std::vector<std::string_view> domain_labels(std::string_view domain) {
-  auto labels = split(domain, '.');
-  if (labels.size() > 1 && labels.back().empty()) labels.pop_back();
-  return labels;
+std::string_view without_last_dot(std::string_view domain) {
+  return domain.substr(0, domain.size() - domain.ends_with('.'));
 }
 
 bool ends_in_number(std::string_view domain) {
-  const auto last = domain_labels(domain).back();
+  domain = without_last_dot(domain);
+  const auto last = domain.substr(domain.rfind('.') + 1);  // npos + 1 is 0
   return ipv4_number(last) || (!last.empty() && std::ranges::all_of(last, is_ascii_digit));
 }
 
 std::optional<std::string> parse_ipv4(std::string_view text) {
-  const auto parts = domain_labels(text);
-  if (parts.size() > 4) return std::nullopt;
+  text = without_last_dot(text);
+  if (std::ranges::count(text, '.') > 3) return std::nullopt;
+  const auto parts = split(text, '.');
   std::uint64_t address = 0;
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const auto number = ipv4_number(parts[i]);
@@ -111,6 +111,8 @@ std::optional<std::string> parse_ipv4(std::string_view text) {
 }
 
 using Ipv6Pieces = std::array<std::uint16_t, 8>;
+
+constexpr std::size_t LONGEST_IPV6 = std::string_view("ffff:ffff:ffff:ffff:ffff:ffff:255.255.255.255").size();
 
 // The last four bytes, as they are written behind the last colon of "::ffff:192.0.2.1".
 std::optional<std::uint32_t> embedded_ipv4(std::string_view text) {
@@ -150,6 +152,7 @@ bool read_ipv6_pieces(std::string_view text, bool may_end_in_ipv4, std::vector<s
 }
 
 std::optional<Ipv6Pieces> parse_ipv6(std::string_view text) {
+  if (text.size() > LONGEST_IPV6) return std::nullopt;
   const auto gap = text.find("::");
   std::vector<std::uint16_t> front, back;
   const bool is_read = read_ipv6_pieces(text.substr(0, gap), gap == text.npos, front) &&
@@ -190,10 +193,14 @@ constexpr std::uint32_t IGNORED_IDNA_ERRORS = UIDNA_ERROR_EMPTY_LABEL | UIDNA_ER
                                               UIDNA_ERROR_DOMAIN_NAME_TOO_LONG | UIDNA_ERROR_LEADING_HYPHEN |
                                               UIDNA_ERROR_TRAILING_HYPHEN | UIDNA_ERROR_HYPHEN_3_4;
 
+// No name that can be looked up is nearly as long, and ICU puts accents into order in quadratic time.
+constexpr std::size_t LONGEST_INTERNATIONAL_NAME = 4096;
+
 std::optional<std::string> domain_to_ascii(std::string_view domain) {
   const bool is_ascii = std::ranges::all_of(domain, [](char c) { return static_cast<signed char>(c) >= 0; });
   std::string lower = ascii_lower(domain);
   if (is_ascii && !lower.starts_with("xn--") && !lower.contains(".xn--")) return lower;
+  if (domain.size() > LONGEST_INTERNATIONAL_NAME) return std::nullopt;
 
   UErrorCode status = U_ZERO_ERROR;
   static const UIDNA* const idna =
@@ -254,29 +261,24 @@ bool read_authority(Url& url, std::string_view& rest) {
   return true;
 }
 
-// Lays `path` over the folders it starts from and resolves "." and "..", also where they are percent-encoded.
-std::string resolve_path(std::vector<std::string> folders, std::string_view path) {
+// Lays `path` over the folders it starts from, as in "/a/b", and resolves "." and "..", also where they are
+// percent-encoded.
+std::string resolve_path(std::string folders, std::string_view path) {
+  constexpr std::size_t LONGEST_DOTS = std::string_view("%2e%2e").size();
   while (true) {
     const auto segment = take_until(path, "/\\");
     const bool is_last = path.empty();
-    std::string dots = ascii_lower(segment);
+    std::string dots = ascii_lower(segment.substr(0, LONGEST_DOTS + 1));
     for (std::size_t at; (at = dots.find("%2e")) != dots.npos;) dots.replace(at, 3, ".");
     const bool goes_up = dots == "..";
-    if (goes_up && !folders.empty()) folders.pop_back();
+    if (goes_up && !folders.empty()) folders.resize(folders.rfind('/'));
     if (!goes_up && dots != ".")
-      folders.push_back(percent_encode(segment, PATH_ENCODED));
+      folders += '/' + percent_encode(segment, PATH_ENCODED);
     else if (is_last)
-      folders.emplace_back();
-    if (is_last) return fmt::format("/{}", fmt::join(folders, "/"));
+      folders += '/';
+    if (is_last) return folders;
     path.remove_prefix(1);
   }
-}
-
-std::vector<std::string> folders_of(std::string_view path) {
-  std::vector<std::string> folders;
-  for (const auto folder : split(path.substr(1), '/')) folders.emplace_back(folder);
-  folders.pop_back();
-  return folders;
 }
 
 void read_query_and_fragment(Url& url, std::string_view rest) {
@@ -307,7 +309,7 @@ std::optional<Url> parse_relative(const Url& base, std::string_view rest) {
   if (!path.empty() && is_slash(path.front()))
     url.path = resolve_path({}, path.substr(1));
   else if (!path.empty())
-    url.path = resolve_path(folders_of(base.path), path);
+    url.path = resolve_path(base.path.substr(0, base.path.rfind('/')), path);
   read_query_and_fragment(url, rest);
   return url;
 }

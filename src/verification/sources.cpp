@@ -10,6 +10,7 @@ namespace vezuz_izev::verification {
 namespace {
 
 constexpr std::size_t MAX_URLS_PER_SOURCE = 3;
+constexpr std::size_t LONGEST_URL = 4096;  // bytes
 constexpr int MAX_OPEN_LOOKUPS = 16;
 constexpr std::chrono::seconds FETCH_CONNECT_TIMEOUT{4}, FETCH_TIMEOUT{8};
 
@@ -49,7 +50,9 @@ bool is_outside(std::span<const Range> ranges, ByteView address) {
 
 void add_usable_url(std::vector<Url>& urls, const GENERAL_NAME* location) {
   if (urls.size() == MAX_URLS_PER_SOURCE || location->type != GEN_URI) return;
-  auto url = parse_url(as_text(content_of(location->d.uniformResourceIdentifier)));
+  const std::string_view text = as_text(content_of(location->d.uniformResourceIdentifier));
+  if (text.size() > LONGEST_URL) return;
+  auto url = parse_url(text);
   if (url && (url->scheme == "http" || url->scheme == "https") && !url->has_credentials)
     urls.push_back(std::move(*url));
 }

@@ -8,7 +8,8 @@
 // certificate, so these addresses must not lead into the machine or its local network.
 namespace vezuz_izev::verification {
 
-// Of each kind the first three that are http or https and carry no user name or password.
+// Of each kind the first three that are http or https, carry no user name or password, and have at most 4
+// KiB.
 std::vector<Url> ocsp_urls(const PathCertificate& certificate);
 std::vector<Url> ca_issuers_urls(const PathCertificate& certificate);
 std::vector<Url> crl_urls(const PathCertificate& certificate);

@@ -83,6 +83,32 @@ TEST(Url, keeps_its_parts_apart) {
   EXPECT_FALSE(parse_url("file:///etc/passwd")->has_web_scheme());
 }
 
+TEST(Url, takes_only_whole_dot_segments_as_folders) {
+  for (const auto& [path, expected] : Pairs{
+           {"/a/./b", "/a/b"},
+           {"/a/%2E./%2e/b", "/b"},
+           {"/a/b/%2e%2E", "/a/"},
+           {"/a/b/.", "/a/b/"},
+           {"/..//..", "/"},
+           {"/a//../b", "/a/b"},
+           {"/a/.../%2e%2e%2E/b", "/a/.../%2e%2e%2E/b"},
+           {"/a/..b/%2e%2ea/%2/%2e%", "/a/..b/%2e%2ea/%2/%2e%"},
+       })
+    EXPECT_EQ(parse_url("https://host" + std::string(path)).value().path, expected) << path;
+}
+
+// Putting the marks of a long one into order would take minutes.
+TEST(Url, reads_international_names_that_can_be_looked_up) {
+  const auto host = [](int labels) {
+    std::string text = "http://";
+    for (int i = 0; i < labels; ++i) text += "é.";
+    return text;
+  };
+  EXPECT_TRUE(parse_url(host(100)));
+  EXPECT_FALSE(parse_url(host(2000)));
+  EXPECT_TRUE(parse_url("http://" + std::string(5000, 'a')));
+}
+
 TEST(Url, joins_links_like_a_page) {
   const auto base = parse_url("https://u@host:81/api/app/?q#f");
   ASSERT_TRUE(base);

@@ -146,6 +146,17 @@ TEST_F(Paths, take_of_a_root_only_its_name_key_and_name_constraints) {
   EXPECT_EQ(status({root}), "system trust store has no usable trust anchors");
 }
 
+// Whoever verifies them is told their names and serial number again, each byte as up to seven.
+TEST_F(Paths, hold_only_certificates_with_names_of_a_bearable_length) {
+  const auto is_read = [&](const Profile& person) {
+    return Runtime().run(verify_certificate({root.issue(person).base64(), {}, false}, verifier)).has_value();
+  };
+  EXPECT_TRUE(is_read({std::string(16'000, '\1')}));
+  EXPECT_FALSE(is_read({std::string(17'000, '\1')}));
+  EXPECT_TRUE(is_read({.name = "Person", .serial_hex = std::string(2000, '1')}));
+  EXPECT_FALSE(is_read({.name = "Person", .serial_hex = std::string(2100, '1')}));
+}
+
 TEST_F(Paths, are_not_searched_for_a_caller_who_has_gone) {
   using verification::PathCertificate;
   const auto path = through(authority("CA"));

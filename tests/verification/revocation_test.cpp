@@ -217,10 +217,11 @@ TEST_F(Revocation, tries_three_addresses_of_each_kind_and_tells_of_every_attempt
                                       post("/long", serving(std::string((1 << 20) + 1, 'x'))),
                                       post("/ocsp", responder(ca, ca))});
   const Issued person =
-      enrol(ca, {"authorityInfoAccess=OCSP;URI:ldap://ca.example/,OCSP;URI:http://me@ca.example/ocsp,"
-                 "OCSP;URI:http://CA.example:80/moved?a,OCSP;URI:https://ca.example/long,OCSP;URI:http://"
-                 "ca.example/gone,"
-                 "OCSP;URI:http://ca.example/ocsp",
+      enrol(ca, {"authorityInfoAccess=OCSP;URI:http://ca.example/" + std::string(4096, 'x') +
+                     ",OCSP;URI:ldap://ca.example/,OCSP;URI:http://me@ca.example/ocsp,"
+                     "OCSP;URI:http://CA.example:80/moved?a,OCSP;URI:https://ca.example/long,OCSP;URI:http://"
+                     "ca.example/gone,"
+                     "OCSP;URI:http://ca.example/ocsp",
                  "crlDistributionPoints=URI:http://ca.example:81/,URI:http://nowhere.example"});
   EXPECT_THAT(outcome(person, ca),
               ::testing::MatchesRegex("OCSP http://ca.example:80/moved: HTTP redirects are not followed; "
