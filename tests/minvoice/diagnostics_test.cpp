@@ -143,7 +143,7 @@ TEST(ZipSummary, describes_any_response_within_its_limits) {
       {make_zip({{"a"}, {.name = "b", .flags = 1}, {"c"}}),
        "1 of 3, false, could not read a ZIP directory entry"},
       {make_zip(std::vector<ZipFile>(600, {"a"})), "512 of 600, true, null"},
-      {make_zip(std::vector<ZipFile>(70'000, {.name = "a", .method = 0})), "0 of 70000, true, null"},
+      {make_zip(std::vector<ZipFile>(70'000, {.name = "a", .method = 0})), "512 of 70000, true, null"},
       {make_zip(std::vector<ZipFile>(511, {"a.xml", "<a><b/></a>"})), "511 of 511, false, null"},
       {make_zip(std::vector<ZipFile>(512, {"a.xml", "<a><b/></a>"})), "512 of 512, true, null"},
       {make_zip(std::vector<ZipFile>(9, {.name = "a.xml", .declared_size = 8 << 20})), "9 of 9, true, null"},

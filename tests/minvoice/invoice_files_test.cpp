@@ -11,6 +11,7 @@ namespace vezuz_izev::minvoice {
 namespace {
 
 using testing::invoice_id;
+using testing::little_endian;
 using testing::make_zip;
 using testing::ZipFile;
 
@@ -77,11 +78,41 @@ TEST(InvoiceZip, refuses_what_lies_or_does_not_belong) {
 
 TEST(InvoiceZip, counts_the_entries_that_are_there_whatever_its_end_records_say) {
   const std::string wrapped = make_zip(std::vector<ZipFile>(65'537, {.name = "a", .method = 0}));  // says 1
-  for (const std::string& zip : {wrapped, wrapped + make_zip({})}) {
-    const auto archive = ZipArchive::open(zip, 9);
-    ASSERT_FALSE(archive);
-    EXPECT_EQ(archive.error().too_many_entries, 65'537);
-  }
+  for (const std::string& zip : {wrapped, wrapped + make_zip({})})
+    EXPECT_EQ(ZipArchive::open(zip, 9).value().size(), 65'537);
+}
+
+// Each record and each field costs time and memory of its own.
+TEST(InvoiceZip, is_read_once_and_not_at_all_with_huge_extra_fields) {
+  const std::string sound = make_zip({{NAME, "x"}}), end_record = sound.substr(sound.size() - 22);
+  std::string all_ends = sound;
+  for (int i = 0; i < 2500; ++i) all_ends += end_record;
+  EXPECT_EQ(refusal_of(all_ends), "accepted");
+
+  std::string fields;
+  for (int kind = 100; kind < 1124; ++kind) fields += little_endian(kind, 2) + little_endian(0, 2);
+  EXPECT_EQ(refusal_of(make_zip({{.name = NAME, .content = "x", .extra_fields = fields}})), "accepted");
+  fields += little_endian(99, 2) + little_endian(0, 2);
+  EXPECT_EQ(refusal_of(make_zip({{.name = NAME, .content = "x", .extra_fields = fields}})),
+            "D-Erazado response is not a valid ZIP");
+}
+
+TEST(InvoiceZip, may_end_as_archives_do) {
+  const std::string sound = make_zip({{NAME, "x"}});
+  const std::size_t end = sound.size() - 22;
+  const std::string comment = "PK\5\6 và " + std::string(65'000, 'x');
+  const std::string long_end = "PK\6\6" + little_endian(44, 8) + little_endian(0, 12) + little_endian(1, 8) +
+                               little_endian(1, 8) + little_endian(end - sound.find("PK\1\2"), 8) +
+                               little_endian(sound.find("PK\1\2"), 8);
+  const std::pair<const char*, std::string> cases[] = {
+      {"a comment", sound.substr(0, sound.size() - 2) + little_endian(comment.size(), 2) + comment},
+      {"long sizes", sound.substr(0, end) + long_end + "PK\6\7" + little_endian(0, 4) +
+                         little_endian(end, 8) + little_endian(1, 4) + "PK\5\6" + little_endian(0, 4) +
+                         std::string(12, '\xFF') + little_endian(0, 2)},
+      {"a line end", sound + "\r\n"},
+      {"an archive inside", make_zip({{NAME, "x"}, {"other.zip", sound, 0}})},
+  };
+  for (const auto& [what, zip] : cases) EXPECT_EQ(refusal_of(zip), "accepted") << what;
 }
 
 TEST(InvoiceXml, is_written_as_the_service_expects_it) {

@@ -8,12 +8,6 @@
 namespace vezuz_izev::testing {
 namespace {
 
-std::string little_endian(std::size_t number, int bytes) {
-  std::string text;
-  for (int i = 0; i < bytes; ++i) text += static_cast<char>(number >> 8 * i);
-  return text;
-}
-
 // Without the two bytes before and the four behind that zlib's own format adds.
 std::string deflated(std::string_view content) {
   uLongf size = compressBound(content.size());
@@ -49,6 +43,12 @@ HttpResponse requested_invoices(const HttpRequest& request) {
 
 }  // namespace
 
+std::string little_endian(std::size_t number, int bytes) {
+  std::string text;
+  for (int i = 0; i < bytes; ++i) text += static_cast<char>(number >> 8 * i);
+  return text;
+}
+
 std::string make_zip(const std::vector<ZipFile>& files) {
   std::string zip, directory;
   for (const ZipFile& file : files) {
@@ -58,10 +58,10 @@ std::string make_zip(const std::vector<ZipFile>& files) {
         little_endian(20, 2) + little_endian(file.flags, 2) + little_endian(file.method, 2) +
         little_endian(0, 4) + little_endian(file.checksum.value_or(checksum), 4) +
         little_endian(data.size(), 4) + little_endian(file.declared_size.value_or(file.content.size()), 4) +
-        little_endian(file.name.size(), 2) + little_endian(0, 2);
+        little_endian(file.name.size(), 2) + little_endian(file.extra_fields.size(), 2);
     directory += "PK\1\2" + little_endian(20, 2) + facts + std::string(10, '\0') +
-                 little_endian(zip.size(), 4) + file.name;
-    zip += "PK\3\4" + facts + file.name + data;
+                 little_endian(zip.size(), 4) + file.name + file.extra_fields;
+    zip += "PK\3\4" + facts + file.name + file.extra_fields + data;
   }
   const std::string count = little_endian(files.size(), 2);
   return zip + directory + "PK\5\6" + little_endian(0, 4) + count + count +

@@ -14,7 +14,10 @@ struct ZipFile {
   std::uint16_t flags = 0;
   std::optional<std::uint32_t> declared_size;
   std::optional<std::uint32_t> checksum;
+  std::string extra_fields = {};
 };
+
+std::string little_endian(std::size_t number, int bytes);
 
 // Written by hand, so that it can lie. The count in its end record wraps at 65,536.
 std::string make_zip(const std::vector<ZipFile>& files);

@@ -87,10 +87,10 @@ Result<std::vector<InvoiceXmlFile>> extract_invoice_zip(std::string_view zip,
     return failure("download_too_large", "invoice ZIP exceeds the 64 MiB limit");
   auto requested = read_requested(requested_ids);
   if (!requested) return pass_on(requested);
-  auto archive = ZipArchive::open(zip, requested->size() + SPARE_ENTRIES);
-  if (!archive)
-    return invalid_zip(archive.error().too_many_entries ? "D-Erazado ZIP contains too many entries"
-                                                        : "D-Erazado response is not a valid ZIP");
+  const std::size_t most_entries = requested->size() + SPARE_ENTRIES;
+  auto archive = ZipArchive::open(zip, most_entries);
+  if (!archive) return invalid_zip("D-Erazado response is not a valid ZIP");
+  if (archive->size() > most_entries) return invalid_zip("D-Erazado ZIP contains too many entries");
 
   Unpacked unpacked;
   for (std::size_t index = 0; index < archive->size(); ++index) {

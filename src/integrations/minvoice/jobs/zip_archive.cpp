@@ -11,8 +11,12 @@ constexpr std::string_view DIRECTORY_ENTRY = "PK\1\2";
 constexpr std::string_view END_RECORD = "PK\5\6";
 constexpr std::string_view LONG_END_LOCATOR = "PK\6\7";
 constexpr std::size_t DIRECTORY_ENTRY_SIZE = 46;
+constexpr std::size_t END_RECORD_SIZE = 22;
 constexpr std::size_t LOCATOR_SIZE = 20;
 constexpr std::size_t END_RECORD_REACH = 66 << 10;  // from the archive's end: a comment may follow it
+
+// Writers need some hundred bytes for times, owners and long sizes. libzip takes eight times the memory.
+constexpr std::size_t LARGEST_EXTRA_FIELDS = 4096;
 
 std::string_view from(std::string_view bytes, std::uint64_t offset) {
   return bytes.substr(std::min<std::uint64_t>(offset, bytes.size()));
@@ -26,27 +30,28 @@ std::uint64_t number_at(std::string_view record, std::size_t offset, std::size_t
   return number;
 }
 
+void append_number(std::string& record, std::uint64_t number, std::size_t size) {
+  for (; size > 0; --size, number >>= 8) record += static_cast<char>(number);
+}
+
 std::string_view directory_of(std::string_view bytes, std::size_t end_record) {
   const std::string_view locator = end_record < LOCATOR_SIZE ? "" : bytes.substr(end_record - LOCATOR_SIZE);
   if (!locator.starts_with(LONG_END_LOCATOR)) return from(bytes, number_at(bytes.substr(end_record), 16, 4));
   return from(bytes, number_at(from(bytes, number_at(locator, 8, 8)), 48, 8));
 }
 
-// libzip takes some 280 bytes of memory for each entry before it says how many there are. It tries every end
-// record that it finds, and reads on past the count that one names; so the entries that they lead to are
-// counted, until there are too many.
-std::size_t count_entries(std::string_view bytes, std::size_t most_entries) {
-  std::size_t count = 0;
-  std::size_t end_record = bytes.find(END_RECORD, bytes.size() - std::min(bytes.size(), END_RECORD_REACH));
-  for (; end_record != bytes.npos && count <= most_entries;
-       end_record = bytes.find(END_RECORD, end_record + 1)) {
-    for (auto entry = directory_of(bytes, end_record); entry.starts_with(DIRECTORY_ENTRY); ++count) {
-      const auto name_extra_and_comment =
-          number_at(entry, 28, 2) + number_at(entry, 30, 2) + number_at(entry, 32, 2);
-      entry = from(entry, DIRECTORY_ENTRY_SIZE + name_extra_and_comment);
-    }
+// What the last end record leads to. A comment may hold something that looks like one, and leads nowhere.
+std::string_view find_directory(std::string_view bytes) {
+  const std::size_t first = bytes.size() - std::min(bytes.size(), END_RECORD_REACH);
+  for (std::size_t end = bytes.size(); end >= first + END_RECORD_SIZE;) {
+    const std::size_t end_record = bytes.rfind(END_RECORD, end - END_RECORD_SIZE);
+    if (end_record == bytes.npos || end_record < first) break;
+    const std::string_view directory = directory_of(bytes, end_record);
+    const bool is_empty = directory.starts_with(END_RECORD);
+    if (is_empty || directory.starts_with(DIRECTORY_ENTRY)) return directory;
+    end = end_record + END_RECORD_SIZE - 1;
   }
-  return count;
+  return {};
 }
 
 }  // namespace
@@ -82,23 +87,42 @@ std::optional<std::string> ZipEntry::read() {
   return content;
 }
 
-std::expected<ZipArchive, ZipArchive::Refusal> ZipArchive::open(std::string_view bytes,
-                                                                std::size_t most_entries) {
-  if (bytes.empty()) return std::unexpected(Refusal{});  // libzip would begin a new archive
-  if (const std::size_t count = count_entries(bytes, most_entries); count > most_entries)
-    return std::unexpected(Refusal{count});
-
-  zip_source_t* const source = zip_source_buffer_create(bytes.data(), bytes.size(), 0, nullptr);
-  if (!source) throw std::bad_alloc();
+// libzip reads the directory once for each end record that it finds near the end, and every entry before it
+// says how many there are. So it is shown one record of our own, behind more room than it looks through, and
+// in it no more entries than will be asked for.
+std::optional<ZipArchive> ZipArchive::open(std::string_view bytes, std::size_t most_entries) {
+  const std::string_view directory = find_directory(bytes);
+  if (directory.empty()) return std::nullopt;
   ZipArchive opened;
+  std::size_t shown_entries = 0, shown_bytes = 0;
+  for (auto entry = directory; entry.starts_with(DIRECTORY_ENTRY); ++opened.size_) {
+    const std::size_t extra_fields = number_at(entry, 30, 2);
+    entry =
+        from(entry, DIRECTORY_ENTRY_SIZE + number_at(entry, 28, 2) + extra_fields + number_at(entry, 32, 2));
+    if (shown_entries == most_entries) continue;
+    if (extra_fields > LARGEST_EXTRA_FIELDS) return std::nullopt;
+    ++shown_entries;
+    shown_bytes = directory.size() - entry.size();
+  }
+
+  std::string& end = opened.end_;
+  end.assign(END_RECORD_REACH, '\0');
+  end += END_RECORD;
+  append_number(end, 0, 4);  // disks
+  for (int twice = 0; twice < 2; ++twice) append_number(end, shown_entries, 2);
+  append_number(end, shown_bytes, 4);
+  append_number(end, static_cast<std::size_t>(directory.data() - bytes.data()), 4);
+  append_number(end, 0, 2);  // a comment
+
+  zip_buffer_fragment_t parts[] = {
+      {reinterpret_cast<zip_uint8_t*>(const_cast<char*>(bytes.data())), bytes.size()},
+      {reinterpret_cast<zip_uint8_t*>(end.data()), end.size()}};
+  zip_source_t* const source = zip_source_buffer_fragment_create(parts, std::size(parts), 0, nullptr);
+  if (!source) throw std::bad_alloc();
   opened.archive_.reset(zip_open_from_source(source, ZIP_RDONLY, nullptr));
   if (opened.archive_) return opened;
   zip_source_free(source);
-  return std::unexpected(Refusal{});
-}
-
-std::size_t ZipArchive::size() const {
-  return static_cast<std::size_t>(zip_get_num_entries(archive_.get(), 0));
+  return std::nullopt;
 }
 
 std::optional<ZipEntry> ZipArchive::entry(std::size_t index) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,19 +39,17 @@ class ZipEntry {
 
 class ZipArchive {
  public:
-  struct Refusal {
-    std::optional<std::size_t> too_many_entries;  // how many; none: it is no archive
-  };
+  // Nothing for what is no archive. The bytes must outlive it.
+  static std::optional<ZipArchive> open(std::string_view bytes, std::size_t most_entries);
 
-  // The bytes must outlive the archive.
-  static std::expected<ZipArchive, Refusal> open(std::string_view bytes, std::size_t most_entries);
-
-  std::size_t size() const;
+  std::size_t size() const { return size_; }  // all entries, of which only the first `most_entries` are read
 
   // Nothing for one that is encrypted, or neither stored nor deflated.
   std::optional<ZipEntry> entry(std::size_t index);
 
  private:
+  std::size_t size_ = 0;
+  std::string end_;  // what libzip reads behind the bytes
   std::unique_ptr<zip, ZipCloser> archive_;
 };
 

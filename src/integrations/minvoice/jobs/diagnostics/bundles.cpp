@@ -119,15 +119,15 @@ std::optional<fs::path> write_bundle(std::string_view manifest, const std::strin
 }  // namespace
 
 std::optional<fs::path> write_minvoice_diagnostics(const MinvoiceDiagnosticsRequest& request) {
+  const UtcTime now = system_time();
+  const std::string manifest = manifest_of(request, now);  // may take seconds, which no other job waits for
+  const std::string* zip = request.response_zip.get();
+
   // Two writers would each remove what the other is measuring.
   static std::mutex one_writer;
   std::lock_guard lock(one_writer);
-
-  const UtcTime now = system_time();
-  const std::string* zip = request.response_zip.get();
   try {
-    return write_bundle(manifest_of(request, now),
-                        zip && zip->size() <= MAX_INVOICE_ZIP_BYTES ? zip : nullptr, now);
+    return write_bundle(manifest, zip && zip->size() <= MAX_INVOICE_ZIP_BYTES ? zip : nullptr, now);
   } catch (const fs::filesystem_error&) {
     return std::nullopt;  // whichever step the disk refuses, there is no bundle, and nobody asks why
   }

@@ -10,8 +10,7 @@ namespace vezuz_izev::minvoice {
 namespace {
 
 constexpr std::size_t MOST_DESCRIBED_ENTRIES = 512;
-constexpr std::size_t MOST_OPENED_ENTRIES = 65'535;  // an archive with more is only counted
-constexpr std::size_t MOST_XML_BYTES = 64 << 20;     // of all entries together
+constexpr std::size_t MOST_XML_BYTES = 64 << 20;  // of all entries together
 
 class ZipScan {
  public:
@@ -29,10 +28,9 @@ class ZipScan {
   using ParseError = std::optional<std::string_view>;
 
   ParseError scan(std::string_view bytes) {
-    auto archive = ZipArchive::open(bytes, MOST_OPENED_ENTRIES);
-    entry_count_ = archive ? archive->size() : archive.error().too_many_entries;
-    if (!entry_count_) return "response is not a valid ZIP archive";
-    if (!archive) return std::nullopt;
+    auto archive = ZipArchive::open(bytes, MOST_DESCRIBED_ENTRIES);
+    if (!archive) return "response is not a valid ZIP archive";
+    entry_count_ = archive->size();
 
     for (std::size_t index = 0; index < std::min(*entry_count_, MOST_DESCRIBED_ENTRIES); ++index) {
       auto entry = archive->entry(index);
