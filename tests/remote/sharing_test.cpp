@@ -79,6 +79,16 @@ TEST_F(Sharing, signs_digests_and_the_largest_document_until_the_quota_is_used) 
   EXPECT_EQ(row.state, SigningRequestState::succeeded);
 }
 
+TEST_F(Sharing, puts_only_the_beginning_of_a_long_file_name_into_the_history) {
+  pair();
+  std::string name, beginning;
+  for (int i = 0; i < 300; ++i) (i < 255 ? beginning : name) += "ệ";
+  ASSERT_TRUE(sign_document(5, beginning + name));
+  const SigningRequestRecord row = holder.service->store->list_recent_requests(1).value().at(0);
+  EXPECT_EQ(row.description, "Remote sign PDF " + beginning);
+  EXPECT_LT(row.result_json->size(), 1000);
+}
+
 TEST_F(Sharing, asks_for_the_temporary_pin_each_time_and_goes_on_after_a_wrong_one) {
   pair();
   const std::pair<ScriptedUser::Script, const char*> cases[] = {

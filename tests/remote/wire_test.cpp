@@ -93,6 +93,23 @@ TEST(RemoteMessages, are_read_by_their_shape) {
   for (const auto& [text, expected] : cases) EXPECT_EQ(written_again(text), expected) << text;
 }
 
+TEST(RemoteMessages, bring_whole_documents_and_certificates_and_the_beginning_of_other_texts) {
+  const std::string long_text(100'000, 'A');
+  const auto close = deserialize_remote_message(serialize_remote_message(Close{"ệ" + long_text})).value();
+  EXPECT_EQ(std::get<Close>(close).reason, "ệ" + long_text.substr(0, 2047));
+
+  const TokenSnapshot tokens{.tokens = {{.company_name = long_text, .certificate_der_base64 = long_text}}};
+  const auto token =
+      std::get<TokenSnapshot>(deserialize_remote_message(serialize_remote_message(tokens)).value())
+          .tokens.at(0);
+  EXPECT_EQ(token.company_name.size(), 2048);
+  EXPECT_EQ(token.certificate_der_base64, long_text);
+
+  const SignPdf pdf{.pdf_base64 = std::make_shared<std::string>(long_text)};
+  EXPECT_EQ(*std::get<SignPdf>(deserialize_remote_message(serialize_remote_message(pdf)).value()).pdf_base64,
+            long_text);
+}
+
 // The expected values were worked out with Python's hmac and hashlib.
 TEST(Proofs, cover_their_fields_byte_for_byte) {
   const Bytes secret(32, 7);

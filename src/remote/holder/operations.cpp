@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
 #include "remote/holder/token_signing.hpp"
 #include "remote/wire/approval_key.hpp"
 #include "remote/wire/proofs.hpp"
@@ -12,6 +13,7 @@ namespace {
 
 constexpr std::size_t LONGEST_REQUEST_ID = 128;
 constexpr std::size_t LONGEST_ORIGIN = 2048;
+constexpr std::size_t LONGEST_FILE_NAME = 255;  // characters
 constexpr std::size_t HASH_DIGITS = 64;
 constexpr UnixSeconds LARGEST_AGE = 120;  // of an envelope, either way
 
@@ -51,7 +53,7 @@ Task<Result<PdfSignJob>> approved_payload(SignPdf operation) {
         operation.envelope.payload_sha256)
       return failure("payload_mismatch", "PDF không khớp nội dung requester đã ký");
     return PdfSignJob{.signature_id = operation.signature_id,
-                      .file_name = operation.file_name,
+                      .file_name = std::string(shorten(operation.file_name, LONGEST_FILE_NAME)),
                       .pdf = std::move(*pdf),
                       .visual_signature_mode = operation.visual_signature_mode};
   });

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "foundation/json_record.hpp"
+#include "foundation/text.hpp"
 
 // A record names its members once, in the order in which they are written, and is read and written from that:
 //
@@ -24,6 +25,12 @@ inline constexpr struct LeftOutWhenAbsent {
 inline constexpr struct MayBeMissing {
 } MAY_BE_MISSING;
 
+// Follows a text that is data, and read whole. Others are cut: they end up in the window and in the history.
+inline constexpr struct ReadWhole {
+} READ_WHOLE;
+
+inline constexpr std::size_t LONGEST_READ_TEXT = 2048;  // characters
+
 // How a value is read and written. This is the form of a record; the plain kinds follow.
 template <class Value>
 struct Form;
@@ -42,6 +49,7 @@ class MemberWriter {
   void operator()(const char* name, const std::optional<Value>& value, LeftOutWhenAbsent) {
     if (value) (*this)(name, *value);
   }
+  void operator()(const char* name, const std::string& text, ReadWhole) { (*this)(name, text); }
 
  private:
   std::string& target_;
@@ -62,6 +70,9 @@ class MemberReader {
   template <class Value>
   void operator()(const char* name, std::optional<Value>& value, LeftOutWhenAbsent = {}) {
     value = record_.optional(name, reader<Value>());
+  }
+  void operator()(const char* name, std::string& text, ReadWhole) {
+    text = record_.required(name, json_text);
   }
 
  private:
@@ -93,7 +104,11 @@ struct Form {
 template <>
 struct Form<std::string> {
   static void write(std::string& target, const std::string& text) { append_json_string(target, text); }
-  static JsonResult<std::string> read(const Json& json, JsonRecordRules) { return json_text(json); }
+  static JsonResult<std::string> read(const Json& json, JsonRecordRules) {
+    auto text = json_text(json);
+    if (text) text->resize(shorten(*text, LONGEST_READ_TEXT).size());
+    return text;
+  }
 };
 
 template <std::integral Number>

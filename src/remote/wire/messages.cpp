@@ -57,7 +57,7 @@ struct Members<RemoteTokenWire> {
     member("certificateSerial", token.certificate_serial);
     member("certificateFingerprint", token.certificate_fingerprint);
     member("certificateNotAfter", token.certificate_not_after, LEFT_OUT_WHEN_ABSENT);
-    member("certificateDerBase64", token.certificate_der_base64);
+    member("certificateDerBase64", token.certificate_der_base64, READ_WHOLE);
     member("status", token.status);
   }
 };

@@ -32,7 +32,7 @@ struct Members<ShareRequestV1> {
     member("requestId", request.request_id);
     member("requesterName", request.requester_name);
     member("endpointWss", request.endpoint_wss);
-    member("tlsCertificateBase64url", request.tls_certificate_base64url);
+    member("tlsCertificateBase64url", request.tls_certificate_base64url, READ_WHOLE);
     member("approvalKey", request.approval_key);
     member("origins", request.origins);
     member("durationSeconds", request.duration_seconds);
