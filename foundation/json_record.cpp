@@ -97,7 +97,8 @@ std::optional<JsonFault> JsonRecord::first_fault() {
     if (unknown != known_.end()) {
       const auto position = static_cast<std::size_t>(unknown - known_.begin());
       const JsonMember& member = object_->members()[position];
-      note_fault(position, record_fault(fmt::format("unknown field `{}`", member.name), member.name_end));
+      const std::string_view name = shorten(member.name, LONGEST_QUOTE);
+      note_fault(position, record_fault(fmt::format("unknown field `{}`", name), member.name_end));
     }
   }
   return fault_;
@@ -132,7 +133,7 @@ JsonFault json_integer_fault(const Json& value, bool is_signed, int bits) {
 
 void add_to_path(JsonFault& fault, std::string_view place) {
   const bool is_apart = !fault.path.empty() && fault.path.front() != '[';
-  fault.path = fmt::format("{}{}{}", place, is_apart ? "." : "", fault.path);
+  fault.path = fmt::format("{}{}{}", shorten(place, LONGEST_QUOTE), is_apart ? "." : "", fault.path);
 }
 
 }  // namespace vezuz_izev

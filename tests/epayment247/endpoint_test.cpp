@@ -49,6 +49,7 @@ TEST_F(Epayment, says_nothing_to_what_it_cannot_use) {
            R"({"id":0.0,"callback":""})", command(5), command(-1), command(2), R"({"id":4,"callback":""})",
            R"({"id":4,"callback":"","data":{}})", with_item("1"),
            command(4, JsonArray(1000, item("xml", "")), {{"transacionid", std::string(20000, 'x')}}),
+           command(4, JsonArray(1000, item("xml", "")), {{"uri", '#' + std::string(20000, 'x')}}),
            with_item(R"({"index":1,"type":"pdf","input":""})"), with_item(R"({"index":1,"type":"txt"})"),
            with_item(R"({"index":9223372036854775808,"type":"txt","input":""})")}) {
     page.send(request);

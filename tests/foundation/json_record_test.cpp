@@ -81,7 +81,11 @@ TEST(JsonRecord, reports_the_first_fault) {
 }
 
 TEST(JsonRecord, quotes_only_the_beginning_of_an_endless_text) {
-  EXPECT_LT(json_type_fault(Json(std::string(1 << 20, 'x')), "a sequence").message.size(), 5000u);
+  const std::string endless(1 << 20, 'x');
+  EXPECT_LT(json_type_fault(Json(endless), "a sequence").message.size(), 5000u);
+  EXPECT_LT(parse_json("{\"" + endless + "\":?}").error().path.size(), 5000u);
+  EXPECT_LT(summary("{\"id\":\"i\",\"docs\":[],\"" + endless + "\":0}", {.skips_unknown = false}).size(),
+            5000u);
 }
 
 TEST(JsonRecord, follows_the_rules_of_its_dialect) {

@@ -188,6 +188,7 @@ TEST_F(Jobs, what_a_failure_leaves_behind_depends_on_its_step) {
        {.status = 599, .body = std::string(1 << 20, 'x')},
        "D-Erazado tenant configuration failed (HTTP 599 <unknown status code>): " + std::string(1024, 'x')},
       {TENANT, {.body = R"({"CurrentDateTime":7})"}, "tenant time is missing"},
+      {TENANT, {.body = R"({"CurrentDateTime":")" + std::string(101, '1') + "\"}"}, "tenant time is missing"},
       {TENANT,
        {.body = R"({"CurrentDateTime":"x"})" + std::string(8 << 20, ' ')},
        "D-Erazado returned invalid JSON"},

@@ -7,9 +7,9 @@
 namespace vezuz_izev::epayment247 {
 namespace {
 
-// Every signed item repeats the transaction, and the software key waits for nobody: a long one beside many
-// items would make a reply of gigabytes.
-constexpr std::size_t MOST_REPEATED_BYTES = 16 << 20;
+// Every signed item repeats the transaction and its reference, and the software key waits for nobody: long
+// ones beside many items would take minutes, and make a reply of gigabytes.
+constexpr std::size_t MOST_REPEATED_BYTES = 1 << 20;
 
 std::optional<std::string> text_of(const Json& object, std::string_view name) {
   const Json* member = object.find(name);
@@ -60,7 +60,8 @@ std::optional<EpaymentRequest> parse_epayment247_request(std::string_view text) 
   request.transaction_id = text_of(*value, "transacionid").value_or("");  // so the pages spell it
   request.items = parse_epayment247_items(*value);
   if (request.items.empty()) return std::nullopt;
-  if (request.transaction_id.size() * request.items.size() > MOST_REPEATED_BYTES) return std::nullopt;
+  const std::size_t repeated = request.transaction_id.size() + request.uri.size();
+  if (repeated * request.items.size() > MOST_REPEATED_BYTES) return std::nullopt;
   return request;
 }
 

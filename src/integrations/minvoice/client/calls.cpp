@@ -10,6 +10,7 @@ namespace vezuz_izev::minvoice {
 namespace {
 
 constexpr std::size_t MAX_JSON_BYTES = 8 << 20;
+constexpr std::size_t LONGEST_TIME = 100;  // bytes; every document repeats it
 
 void add_request_id_header(OutgoingRequest& request) {
   request.headers.add("x_req_id", new_uuid());
@@ -59,7 +60,8 @@ const std::string* find_json_text_field(const Json& value, std::string_view firs
 Task<Result<std::string>> fetch_minvoice_tenant_time(const MinvoiceApiSession& session) {
   auto tenant = co_await fetch_minvoice_json(session, "tenant-company/current-tenant");
   if (!tenant) co_return pass_on(tenant);
-  if (const auto* time = find_json_text_field(*tenant, "CurrentDateTime", "currentDateTime")) co_return *time;
+  const auto* time = find_json_text_field(*tenant, "CurrentDateTime", "currentDateTime");
+  if (time && time->size() <= LONGEST_TIME) co_return *time;
   co_return failure("invalid_api_response", "tenant time is missing");
 }
 
