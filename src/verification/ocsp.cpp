@@ -8,6 +8,9 @@ namespace {
 
 constexpr std::string_view SHA1_ALGORITHM = "1.3.14.3.2.26";
 
+// An answer carries the certificates of one or two, and has room for thousands.
+constexpr int MOST_RESPONDERS = 16;
+
 bool is_named_as_responder(const PathCertificate& certificate, const OCSP_BASICRESP* response) {
   const ASN1_OCTET_STRING* key_hash = nullptr;
   const X509_NAME* name = nullptr;
@@ -55,7 +58,7 @@ Outcome<> check_responder(const OCSP_BASICRESP* response, const PathCertificate&
   if (first && *first) return {};
 
   const STACK_OF(X509)* const carried = OCSP_resp_get0_certs(response);
-  for (int i = 0; i < sk_X509_num(carried); ++i) {
+  for (int i = 0; i < std::min(sk_X509_num(carried), MOST_RESPONDERS); ++i) {
     const auto delegate = PathCertificate::parse(encode<X509>(i2d_X509, sk_X509_value(carried, i)));
     if (!delegate || !is_named_as_responder(*delegate, response)) continue;
     auto checked = check_delegate(response, *delegate, issuer);
