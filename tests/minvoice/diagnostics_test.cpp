@@ -116,9 +116,12 @@ TEST(Redaction, drops_a_message_with_markup_or_a_credential) {
 TEST(XmlOutline, goes_on_past_faults_and_keeps_what_it_has_when_it_must_stop) {
   std::string deep;
   for (int level = 0; level < 129; ++level) deep += "<a>";
+  std::string wide = "<a";
+  for (int number = 0; number < 1000; ++number) wide += fmt::format(" x{}=''", number);
   const std::pair<std::string, const char*> cases[] = {
       {"<a/>text &unknown; <b Id='1'><!-- <c> --><![CDATA[<d>]]><?e <f>?></b >", "2 elements, 1 Ids: "},
       {"<a bare x=1 y='>' y='' Id = '1'><b Id='2'/></a>", "2 elements, 2 Ids, truncated: "},
+      {wide + " id='1'/><b id='2'/>", "2 elements, 1 Ids, truncated: "},
       {"<a><b></a>", "2 elements, 0 Ids: XML is malformed"},
       {"<a><b c='", "1 elements, 0 Ids: XML is malformed"},
       {"<a><b/>", "2 elements, 0 Ids: XML ended with unclosed elements"},

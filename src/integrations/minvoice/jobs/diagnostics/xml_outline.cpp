@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::size_t MOST_OPEN_ELEMENTS = 128;
 constexpr std::size_t MOST_ELEMENTS = 100'000;
+constexpr std::size_t MOST_ATTRIBUTES = 1000;  // that are looked at, of one element
 constexpr std::size_t LONGEST_NAME = 256;
 constexpr std::size_t LONGEST_PATH = 1024;
 
@@ -144,6 +145,7 @@ class Outliner {
   void collect_id_attributes(std::string_view attributes, const std::string& path) {
     std::set<std::string_view> seen;
     for (skip_space(attributes); !attributes.empty(); skip_space(attributes)) {
+      if (seen.size() == MOST_ATTRIBUTES) attributes = {};
       const auto attribute = take_attribute(attributes);
       if (!attribute || !seen.insert(attribute->name).second)
         outline_.is_truncated = true;
