@@ -1,3 +1,4 @@
+#include "foundation/der.hpp"
 #include "verification/pem.hpp"
 #include "verification/revocation.hpp"
 
@@ -10,22 +11,33 @@ constexpr int LIST_EXTENSIONS[] = {NID_issuing_distribution_point, NID_authority
                                    NID_crl_number, NID_issuer_alt_name};
 constexpr int ENTRY_EXTENSIONS[] = {NID_crl_reason, NID_invalidity_date};
 
-Outcome<Crl> read_crl(ByteView list) {
-  std::optional<Bytes> unwrapped;
-  if (as_text(list).starts_with("-----BEGIN")) {
-    unwrapped = first_pem_content(as_text(list));
-    if (!unwrapped) return std::unexpected("response is neither DER nor PEM");
-    list = *unwrapped;
-  }
+std::optional<ByteView> issuer_of(ByteView list) {
+  auto parts = der::take(list, der::SEQUENCE);
+  auto fields = parts ? der::take(*parts, der::SEQUENCE) : std::nullopt;
+  if (!fields) return std::nullopt;
+  der::take(*fields, der::INTEGER);   // the version, which the oldest do not tell
+  der::take(*fields, der::SEQUENCE);  // how it is signed
+  const auto issuer = der::take(*fields);
+  return issuer ? std::optional(issuer->whole) : std::nullopt;
+}
+
+// Anybody on the way can put a list there for which OpenSSL needs seconds and hundreds of megabytes. So only
+// the issuer's own is read.
+Outcome<Crl> read_genuine_crl(ByteView list, const RevocationQuestion& question) {
+  const auto issuer = issuer_of(list);
+  if (!issuer) return std::unexpected("CRL parse error: unexpected data");
+  if (name_key(*issuer) != question.end_entity.issuer)
+    return std::unexpected("CRL issuer does not match certificate issuer");
+  const auto forged = std::unexpected("CRL signature is invalid");
+  if (!is_signed_with(question.issuer.key(), list)) return forged;
   Crl crl = decode<X509_CRL_free>(d2i_X509_CRL, list);
   if (!crl) return std::unexpected("CRL parse error: " + openssl_reason());
+  // This also compares the two places that name the algorithm.
+  if (X509_CRL_verify(crl.get(), question.issuer.key()) != 1) return forged;
   return crl;
 }
 
-Outcome<> check_origin(X509_CRL* crl, const RevocationQuestion& question) {
-  if (name_key(encode<X509_NAME>(i2d_X509_NAME, X509_CRL_get_issuer(crl))) != question.end_entity.issuer)
-    return std::unexpected("CRL issuer does not match certificate issuer");
-  if (X509_CRL_verify(crl, question.issuer.key()) != 1) return std::unexpected("CRL signature is invalid");
+Outcome<> check_usage(const X509_CRL* crl, const RevocationQuestion& question) {
   if (!question.issuer.key_usage_allows(KU_CRL_SIGN))
     return std::unexpected("CRL issuer KeyUsage does not include cRLSign (RFC 5280 §6.3.3(f))");
   if (!lies_between(question.now, X509_CRL_get0_lastUpdate(crl), X509_CRL_get0_nextUpdate(crl)))
@@ -87,9 +99,15 @@ Outcome<> check_coverage(X509_CRL* crl, const PathCertificate& certificate) {
 }  // namespace
 
 Outcome<RevocationStatus> check_crl(ByteView list, const RevocationQuestion& question) {
-  auto crl = read_crl(list);
+  std::optional<Bytes> unwrapped;
+  if (as_text(list).starts_with("-----BEGIN")) {
+    unwrapped = first_pem_content(as_text(list));
+    if (!unwrapped) return std::unexpected("response is neither DER nor PEM");
+    list = *unwrapped;
+  }
+  auto crl = read_genuine_crl(list, question);
   if (!crl) return pass_on(crl);
-  if (auto genuine = check_origin(crl->get(), question); !genuine) return pass_on(genuine);
+  if (auto usable = check_usage(crl->get(), question); !usable) return pass_on(usable);
   if (auto covered = check_coverage(crl->get(), question.end_entity); !covered) return pass_on(covered);
 
   const ASN1_INTEGER* const serial = X509_get0_serialNumber(question.end_entity.x509.get());

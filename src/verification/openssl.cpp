@@ -4,6 +4,8 @@
 
 #include <ctime>
 
+#include "foundation/der.hpp"
+
 namespace vezuz_izev::verification {
 
 std::optional<UnixTime> read_time(const ASN1_TIME* time) {
@@ -15,6 +17,18 @@ std::optional<UnixTime> read_time(const ASN1_TIME* time) {
 bool lies_between(UnixTime time, const ASN1_TIME* first, const ASN1_TIME* last) {
   const auto from = read_time(first), until = read_time(last);
   return from && until && *from <= time && time <= *until;
+}
+
+bool is_signed_with(EVP_PKEY* key, ByteView certificate_or_list) {
+  auto parts = der::take(certificate_or_list, der::SEQUENCE).value_or(ByteView());
+  const auto content = der::take(parts), algorithm = der::take(parts), value = der::take(parts);
+  if (!content || !algorithm || !value) return false;
+  const auto signed_part = decode<ASN1_TYPE_free>(d2i_ASN1_TYPE, content->whole);
+  const auto method = decode<X509_ALGOR_free>(d2i_X509_ALGOR, algorithm->whole);
+  const auto signature = decode<ASN1_BIT_STRING_free>(d2i_ASN1_BIT_STRING, value->whole);
+  return signed_part && method && signature &&
+         ASN1_item_verify(ASN1_ITEM_rptr(ASN1_ANY), method.get(), signature.get(), signed_part.get(), key) ==
+             1;
 }
 
 std::string openssl_reason() {

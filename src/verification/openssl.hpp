@@ -46,6 +46,10 @@ std::optional<UnixTime> read_time(const ASN1_TIME* time);  // nothing for a miss
 // Both ends are included, and both must be there.
 bool lies_between(UnixTime time, const ASN1_TIME* first, const ASN1_TIME* last);
 
+// Of a whole certificate or revocation list. Nothing in it is read but its three parts, so that this costs
+// little whatever a stranger has put there.
+bool is_signed_with(EVP_PKEY* key, ByteView certificate_or_list);
+
 // Why the last thing on this thread failed.
 std::string openssl_reason();
 

@@ -67,15 +67,10 @@ Outcome<PathCertificate> PathCertificate::parse(ByteView der) {
 }
 
 bool PathCertificate::is_signed_by(const PathCertificate& signer) const {
-  ByteView whole = original.der();
-  ByteView parts = der::take(whole)->content;
-  const auto signed_part = decode<ASN1_TYPE_free>(d2i_ASN1_TYPE, der::take(parts)->whole);
-  const ASN1_BIT_STRING* signature = nullptr;
   const X509_ALGOR* algorithm = nullptr;
-  X509_get0_signature(&signature, &algorithm, x509.get());
-  return signed_part && X509_ALGOR_cmp(algorithm, X509_get0_tbs_sigalg(x509.get())) == 0 &&
-         ASN1_item_verify(ASN1_ITEM_rptr(ASN1_ANY), algorithm, signature, signed_part.get(), signer.key()) ==
-             1;
+  X509_get0_signature(nullptr, &algorithm, x509.get());
+  return X509_ALGOR_cmp(algorithm, X509_get0_tbs_sigalg(x509.get())) == 0 &&
+         is_signed_with(signer.key(), original.der());
 }
 
 bool PathCertificate::supports_digital_signature() const {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "async/process.hpp"
+#include "foundation/der.hpp"
 #include "tests/support/stand_in.hpp"
 #include "verification/sources.hpp"
 #include "verifying.hpp"
@@ -182,7 +183,10 @@ TEST_F(Revocation, trusts_only_a_list_that_would_have_to_hold_the_certificate) {
   const auto scoped = [&](const std::string& scope) {
     return list(ca, "issuingDistributionPoint=critical,@scope\n[scope]\n" + scope);
   };
+  const Bytes nothing = der::sequence({});
+  const Bytes unreadable = der::sequence({der::sequence({nothing, ca.subject, nothing}), nothing, nothing});
   const std::pair<std::string, std::string> cases[] = {
+      {std::string(as_text(unreadable)), "CRL signature is invalid"},  // and so it is not read
       {scoped("onlyuser=TRUE\nfullname=URI:http://ca.example/list"), "good by crl"},
       {list(ca, "1.2.3=DER:0500"), "good by crl"},
       {list(ca, "1.2.3=critical,DER:0500"), "CRL has an unhandled critical extension"},
