@@ -42,14 +42,13 @@ std::string_view directory_of(std::string_view bytes, std::size_t end_record) {
 
 // What the last end record leads to. A comment may hold something that looks like one, and leads nowhere.
 std::string_view find_directory(std::string_view bytes) {
-  const std::size_t first = bytes.size() - std::min(bytes.size(), END_RECORD_REACH);
-  for (std::size_t end = bytes.size(); end >= first + END_RECORD_SIZE;) {
-    const std::size_t end_record = bytes.rfind(END_RECORD, end - END_RECORD_SIZE);
-    if (end_record == bytes.npos || end_record < first) break;
+  const std::size_t reach = std::min(bytes.size(), END_RECORD_REACH);
+  for (std::size_t from_end = END_RECORD_SIZE; from_end <= reach; ++from_end) {
+    const std::size_t end_record = bytes.size() - from_end;
+    if (!bytes.substr(end_record).starts_with(END_RECORD)) continue;
     const std::string_view directory = directory_of(bytes, end_record);
     const bool is_empty = directory.starts_with(END_RECORD);
     if (is_empty || directory.starts_with(DIRECTORY_ENTRY)) return directory;
-    end = end_record + END_RECORD_SIZE - 1;
   }
   return {};
 }
