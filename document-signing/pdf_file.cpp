@@ -58,7 +58,8 @@ Result<PdfFile> PdfFile::open(std::string_view text) {
   }
   if (!is_readable) return failure("invalid_pdf", "PDF is damaged: its cross-reference table is unreadable");
 
-  if (!file.dictionary(file.trailer_["/Encrypt"]).empty())
+  const std::string_view encryption = file.trailer_["/Encrypt"];
+  if (!file.dictionary(encryption).empty() || file.is_lost(encryption))
     return failure("invalid_pdf", "PDF is encrypted and cannot be signed");
   return file;
 }
@@ -180,12 +181,18 @@ bool PdfFile::add_location(std::int64_t number, Where where, std::uint64_t posit
   const auto index = static_cast<std::size_t>(number);
   if (index >= locations_.size()) locations_.resize(index + 1);
   // Newer sections are read first, and theirs is the word that counts.
-  if (locations_[index].where == Where::unknown) locations_[index] = {where, position};
+  if (locations_[index].where != Where::unknown) return true;
+  locations_[index].where = where;
+  locations_[index].position = position;
   return true;
 }
 
+PdfFile::Location PdfFile::location(std::uint32_t number) const {
+  return number < locations_.size() ? locations_[number] : Location();
+}
+
 PdfObject PdfFile::object(std::uint32_t number) {
-  const auto [where, position] = number < locations_.size() ? locations_[number] : Location();
+  const auto [where, position] = location(number);
   if (where == Where::in_stream) return {.number = number, .value = object_in_stream(position, number)};
   const PdfObject object = where == Where::in_file ? object_at(position) : PdfObject();
   return object.number == number ? object : PdfObject();
@@ -211,28 +218,35 @@ PdfObject PdfFile::object_at(std::uint64_t offset) {
 
 std::string_view PdfFile::object_in_stream(std::uint64_t stream, std::uint32_t number) {
   const auto [entry, is_new] = object_streams_.try_emplace(stream);
-  ObjectStream& objects = entry->second;
-  if (is_new) {
-    // A stream inside a stream would send us in circles.
-    if (stream >= locations_.size() || locations_[stream].where != Where::in_file) return {};
-    const PdfObject object = this->object(static_cast<std::uint32_t>(stream));
-    const PdfDictionary dictionary(object.value);
-    const auto count = pdf_integer(dictionary["/N"]), first = pdf_integer(dictionary["/First"]);
-    auto text = decoded_stream(object);
-    if (!text || !count || !first) return {};
-    objects.text = std::move(*text);
-    std::string_view rest = objects.text;
-    for (std::int64_t i = 0; i < *count; ++i) {
-      const auto member = pdf_integer(take_pdf_token(rest)), offset = pdf_integer(take_pdf_token(rest));
-      if (!member || !offset) return {};
-      objects.offsets.emplace(static_cast<std::uint32_t>(*member),
-                              static_cast<std::size_t>(*first + *offset));
-    }
-  }
-  const auto offset = objects.offsets.find(number);
-  if (offset == objects.offsets.end() || offset->second >= objects.text.size()) return {};
-  std::string_view rest = std::string_view(objects.text).substr(offset->second);
+  if (is_new) entry->second = read_object_stream(stream);
+  if (!entry->second) return {};
+  const auto& [text, members] = *entry->second;
+  const auto found = std::ranges::lower_bound(members, number, {}, &ObjectStream::Member::number);
+  if (found == members.end() || found->number != number) return {};
+  std::string_view rest = std::string_view(text).substr(found->offset);
   return paid_for(take_pdf_value, rest);
+}
+
+std::optional<PdfFile::ObjectStream> PdfFile::read_object_stream(std::uint64_t number) {
+  // A stream inside a stream would send us in circles.
+  if (number >= locations_.size() || locations_[number].where != Where::in_file) return std::nullopt;
+  const PdfObject object = this->object(static_cast<std::uint32_t>(number));
+  const PdfDictionary dictionary(object.value);
+  const auto count = pdf_integer(dictionary["/N"]), first = pdf_integer(dictionary["/First"]);
+  auto text = decoded_stream(object);
+  if (!text || !count || !first) return std::nullopt;
+
+  ObjectStream stream{std::move(*text), {}};
+  std::string_view rest = stream.text;
+  for (std::int64_t i = 0; i < *count; ++i) {
+    const auto member = pdf_integer(take_pdf_token(rest)), offset = pdf_integer(take_pdf_token(rest));
+    if (!member || !offset || !spend(PRICE_OF_A_LOOK)) return std::nullopt;
+    const std::int64_t position = *first + *offset;
+    if (position >= 0 && position < std::ssize(stream.text))
+      stream.members.push_back({static_cast<std::uint32_t>(*member), static_cast<std::uint32_t>(position)});
+  }
+  std::ranges::stable_sort(stream.members, {}, &ObjectStream::Member::number);
+  return stream;
 }
 
 std::string_view PdfFile::resolve(std::string_view value) {
@@ -242,6 +256,22 @@ std::string_view PdfFile::resolve(std::string_view value) {
     value = object(*number).value;
   }
   return {};
+}
+
+bool PdfFile::is_lost(std::string_view value) {
+  for (int i = 0; i < MAX_REFERENCE_CHAIN; ++i) {
+    const auto number = pdf_reference(value);
+    if (!number) return false;
+    take_pdf_token(value);
+    const auto generation = pdf_integer(take_pdf_token(value));
+    const PdfObject object = this->object(*number);
+    if (object.value.empty() || object.generation != generation) {
+      const Where where = location(*number).where;
+      return where == Where::in_file || where == Where::in_stream;
+    }
+    value = object.value;
+  }
+  return true;
 }
 
 std::optional<std::string_view> PdfFile::stream_data(const PdfObject& object) {

@@ -2,7 +2,7 @@
 
 #include <map>
 #include <optional>
-#include <unordered_map>
+#include <vector>
 
 #include "document-signing/pdf_syntax.hpp"
 #include "foundation/result.hpp"
@@ -29,6 +29,10 @@ class PdfFile {
   PdfDictionary dictionary(std::string_view value) { return PdfDictionary(resolve(value)); }
   std::optional<std::string_view> stream_data(const PdfObject& object);  // as stored
 
+  // What the value refers to is listed as in use, but does not stand where it should. Viewers that repair
+  // damage still find it.
+  bool is_lost(std::string_view value);
+
   // What an update needs to continue the document.
   const PdfDictionary& trailer() const { return trailer_; }
   bool uses_cross_reference_stream() const { return uses_stream_; }
@@ -41,13 +45,17 @@ class PdfFile {
 
  private:
   enum class Where : std::uint8_t { unknown, nowhere, in_file, in_stream };
-  struct Location {
-    Where where = Where::unknown;
-    std::uint64_t position = 0;  // offset, or number of the object stream
+  struct Location {  // small, because there can be millions
+    Where where : 2 = Where::unknown;
+    std::uint64_t position : 62 = 0;  // offset, or number of the object stream
   };
   struct ObjectStream {
+    struct Member {
+      std::uint32_t number;
+      std::uint32_t offset;
+    };
     std::string text;
-    std::unordered_map<std::uint32_t, std::size_t> offsets;  // by object number
+    std::vector<Member> members;  // by number
   };
 
   PdfFile(std::string_view text, std::size_t header, std::uint64_t newest_section)
@@ -58,9 +66,11 @@ class PdfFile {
   std::optional<PdfDictionary> read_table(std::string_view rest);
   std::optional<PdfDictionary> read_stream_section(std::uint64_t offset);
   bool add_location(std::int64_t number, Where where, std::uint64_t position);
+  Location location(std::uint32_t number) const;
 
   PdfObject object_at(std::uint64_t offset);
   std::string_view object_in_stream(std::uint64_t stream, std::uint32_t number);
+  std::optional<ObjectStream> read_object_stream(std::uint64_t number);
   std::optional<std::string> decoded_stream(const PdfObject& object);
 
   // What a document may make us read in all, decompressed bytes included. Without a limit a few kilobytes
@@ -76,7 +86,7 @@ class PdfFile {
   std::int64_t declared_size_ = 0;  // the largest /Size of its trailers
   PdfDictionary trailer_;
   std::vector<Location> locations_{1};  // by object number; there is no object 0
-  std::map<std::uint64_t, ObjectStream> object_streams_;
+  std::map<std::uint64_t, std::optional<ObjectStream>> object_streams_;
 };
 
 }  // namespace vezuz_izev

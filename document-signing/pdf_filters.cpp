@@ -52,22 +52,24 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
 
 bool undo_png_filters(std::string& text, std::size_t row_size, std::size_t pixel_size) {
   if (row_size == 0 || text.size() % (row_size + 1) != 0) return false;
-  std::string plain(text.size() / (row_size + 1) * row_size, '\0');
-  for (std::size_t row = 0; row * row_size < plain.size(); ++row) {
-    const char filter = text[row * (row_size + 1)];
-    const char* const source = text.data() + row * (row_size + 1) + 1;
-    auto* const target = reinterpret_cast<unsigned char*>(plain.data()) + row * row_size;
+  // In place, because no row moves behind its source.
+  auto* const plain = reinterpret_cast<unsigned char*>(text.data());
+  const std::size_t rows = text.size() / (row_size + 1);
+  for (std::size_t row = 0; row < rows; ++row) {
+    const unsigned char* const source = plain + row * (row_size + 1) + 1;
+    const unsigned char filter = source[-1];
+    unsigned char* const target = plain + row * row_size;
     const unsigned char* const upper = row > 0 ? target - row_size : nullptr;
+    if (filter > 4) return false;
     for (std::size_t i = 0; i < row_size; ++i) {
       const int left = i >= pixel_size ? target[i - pixel_size] : 0;
       const int above = upper ? upper[i] : 0;
       const int above_left = upper && i >= pixel_size ? upper[i - pixel_size] : 0;
       const int predictions[] = {0, left, above, (left + above) / 2, paeth(left, above, above_left)};
-      if (filter < 0 || filter > 4) return false;
-      target[i] = static_cast<unsigned char>(source[i] + predictions[static_cast<int>(filter)]);
+      target[i] = static_cast<unsigned char>(source[i] + predictions[filter]);
     }
   }
-  text = std::move(plain);
+  text.resize(rows * row_size);
   return true;
 }
 

@@ -39,7 +39,6 @@ PdfForm PdfForm::read(PdfFile& file, const PdfDictionary& catalog, std::string_v
       continue;
     }
     const auto number = pdf_reference(item);
-    if (!number) form.widgets_have_appearances = false;
     if (!number || *number >= seen.size() || seen[*number]) continue;
     seen[*number] = true;
 
@@ -53,13 +52,10 @@ PdfForm PdfForm::read(PdfFile& file, const PdfDictionary& catalog, std::string_v
         form.forbids_changes = true;
     }
 
-    const bool is_widget = is_pdf_name(file.resolve(field["/Subtype"]), "/Widget");
-    if (is_widget && !is_signature && file.resolve(file.dictionary(field["/AP"])["/N"]).empty())
-      form.widgets_have_appearances = false;
-
     const bool is_outermost = open.size() == 1;
     if (is_outermost) {
       const std::string name = pdf_text(file.resolve(field["/T"])).value_or("");
+      const bool is_widget = is_pdf_name(file.resolve(field["/Subtype"]), "/Widget");
       if (name == wanted_field && is_signature && !is_signed && is_widget)
         form.empty_signature_field = number;
       form.names.insert(name);

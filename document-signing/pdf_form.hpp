@@ -11,8 +11,7 @@ struct PdfForm {
   std::set<std::string> names;                         // of the outermost fields
   std::optional<std::uint32_t> empty_signature_field;  // the unsigned one of the wanted name
   bool has_signature = false;
-  bool widgets_have_appearances = true;  // all but those of signatures, which no viewer makes up
-  bool forbids_changes = false;          // by a certification or by a signed field's lock
+  bool forbids_changes = false;  // by a certification or by a signed field's lock
 
   static PdfForm read(PdfFile& file, const PdfDictionary& catalog, std::string_view wanted_field);
 };

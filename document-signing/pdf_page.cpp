@@ -86,6 +86,11 @@ PdfRectangle PdfPageView::stored(const PdfRectangle& seen) const {
   }
 }
 
+PdfRectangle PdfPageView::seen(const PdfRectangle& stored) const {
+  const PdfPageView turned_back{{0, 0, width(), height()}, (4 - quarter_turns) % 4};
+  return turned_back.stored({stored.x - box.x, stored.y - box.y, stored.width, stored.height});
+}
+
 std::optional<PdfRectangle> pdf_rectangle(PdfFile& file, std::string_view value) {
   std::string_view items = pdf_array_items(file.resolve(value));
   double corners[4];
@@ -105,7 +110,7 @@ std::string pdf_rectangle_array(const PdfRectangle& rectangle) {
 }
 
 PdfRectangle place_signature(const PdfPageView& view, const std::optional<PdfRectangle>& wanted,
-                             const std::vector<PdfRectangle>& earlier_signatures) {
+                             std::vector<PdfRectangle> earlier_signatures) {
   const double page_width = view.width(), page_height = view.height();
   const PdfRectangle corner{page_width - MARGIN - SIGNATURE_WIDTH, MARGIN, SIGNATURE_WIDTH, SIGNATURE_HEIGHT};
   PdfRectangle place = wanted.value_or(corner);
@@ -114,14 +119,13 @@ PdfRectangle place_signature(const PdfPageView& view, const std::optional<PdfRec
   place.x = std::clamp(place.x, 0.0, page_width - place.width);
   place.y = std::clamp(place.y, 0.0, page_height - place.height);
 
-  const auto is_taken = [&](const PdfRectangle& candidate) {
-    return std::ranges::any_of(earlier_signatures, [&](const PdfRectangle& earlier) {
-      return overlap(view.stored(candidate), earlier);
-    });
-  };
-  for (PdfRectangle free = place; free.y + free.height <= page_height; free.y += free.height + GAP)
-    if (!is_taken(free)) return free;
-  return place;
+  // From the lowest up, so that each needs one look.
+  for (PdfRectangle& earlier : earlier_signatures) earlier = view.seen(earlier);
+  std::ranges::sort(earlier_signatures, {}, &PdfRectangle::y);
+  PdfRectangle free = place;
+  for (const PdfRectangle& earlier : earlier_signatures)
+    if (overlap(free, earlier)) free.y = earlier.y + earlier.height + GAP;
+  return free.y + free.height <= page_height ? free : place;
 }
 
 }  // namespace vezuz_izev

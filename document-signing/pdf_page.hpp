@@ -26,8 +26,9 @@ struct PdfPageView {
   double width() const { return quarter_turns % 2 == 0 ? box.width : box.height; }
   double height() const { return quarter_turns % 2 == 0 ? box.height : box.width; }
 
-  // From the reader's coordinates to the page's own.
+  // Between the reader's coordinates and the page's own.
   PdfRectangle stored(const PdfRectangle& seen) const;
+  PdfRectangle seen(const PdfRectangle& stored) const;
 };
 
 std::optional<PdfRectangle> pdf_rectangle(PdfFile& file, std::string_view value);
@@ -36,6 +37,6 @@ std::string pdf_rectangle_array(const PdfRectangle& rectangle);
 // Where the visible signature goes, in the reader's coordinates: into the wanted rectangle, moved and shrunk
 // until the page holds it, else into the lower right corner; and above earlier signatures that stand there.
 PdfRectangle place_signature(const PdfPageView& view, const std::optional<PdfRectangle>& wanted,
-                             const std::vector<PdfRectangle>& earlier_signatures);
+                             std::vector<PdfRectangle> earlier_signatures);
 
 }  // namespace vezuz_izev

@@ -7,6 +7,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <ranges>
 
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
@@ -16,6 +17,10 @@ namespace {
 
 // How far behind a number the rest of a reference is looked for. Callers pay only for what they take.
 constexpr std::size_t LONGEST_REFERENCE = 256;
+
+// Real dictionaries among those that signing reads have a few dozen. An entry takes more memory than its
+// text.
+constexpr std::size_t MOST_ENTRIES = 10'000;
 
 enum class Kind : std::uint8_t { regular, space, delimiter };
 
@@ -252,16 +257,17 @@ PdfDictionary::PdfDictionary(std::string_view value) {
   for (skip_space(rest); !rest.empty(); skip_space(rest)) {
     const std::string_view key = take_pdf_token(rest);
     const std::string_view entry = take_pdf_value(rest);
-    is_whole_ = key.starts_with('/') && !entry.empty();
+    is_whole_ = key.starts_with('/') && !entry.empty() && entries_.size() < MOST_ENTRIES;
     if (!is_whole_) return;
     entries_.push_back({key, entry});
   }
 }
 
 std::string_view PdfDictionary::operator[](std::string_view key) const {
+  const auto newest_first = std::views::reverse(entries_);
   const auto entry =
-      std::ranges::find_if(entries_, [&](const PdfEntry& each) { return same_name(each.key, key); });
-  return entry == entries_.end() ? std::string_view() : entry->value;
+      std::ranges::find_if(newest_first, [&](const PdfEntry& each) { return same_name(each.key, key); });
+  return entry == newest_first.end() ? std::string_view() : entry->value;
 }
 
 std::string PdfDictionary::with(const std::vector<PdfEntry>& changes) const {

@@ -35,7 +35,8 @@ class PdfDictionary {
   PdfDictionary() = default;
   explicit PdfDictionary(std::string_view value);  // empty for another kind of value
 
-  std::string_view operator[](std::string_view key) const;  // dictionary["/Kids"]; empty where it is absent
+  // dictionary["/Kids"]; empty where it is absent. Of a key that stands twice the last counts, as in viewers.
+  std::string_view operator[](std::string_view key) const;
   const std::vector<PdfEntry>& entries() const& { return entries_; }
   bool empty() const { return entries_.empty(); }
 

@@ -45,7 +45,12 @@ std::uint32_t PdfUpdate::add(std::string_view text) {
 }
 
 std::string PdfUpdate::changed(const PdfDictionary& dictionary, const std::vector<PdfEntry>& changes) {
-  would_lose_entries_ |= !dictionary.is_whole();
+  const auto loses = [&](const PdfEntry& change) {
+    const auto times = std::ranges::count_if(
+        dictionary.entries(), [&](const PdfEntry& entry) { return is_pdf_name(entry.key, change.key); });
+    return times > 1 || file_.is_lost(dictionary[change.key]);
+  };
+  would_lose_entries_ |= !dictionary.is_whole() || std::ranges::any_of(changes, loses);
   return dictionary.with(changes);
 }
 

@@ -19,7 +19,8 @@ class PdfUpdate {
   std::string changed(const PdfDictionary& dictionary, const std::vector<PdfEntry>& changes);
 
   // Everything written, with a cross-reference section in the form that the document ends with. Refused
-  // (`invalid_pdf`) when something was changed that had not been read whole: its rest would be lost.
+  // (`invalid_pdf`) when something was changed that had not been read whole, or that readers disagree on:
+  // what some of them show would be lost.
   Result<std::string> finish();
 
  private:

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "document-signing/stamp.hpp"
 #include "foundation/text.hpp"
 
@@ -79,6 +81,21 @@ void list_on_page(PdfUpdate& update, PdfFile& file, const PdfPage& page, std::ui
   update.write(object.number, update.changed(entries, {{"/Annots", list}}), object.generation);
 }
 
+// Looks at the pages, because viewers also fill in fields that the form does not list.
+bool shows_only_signatures(PdfDocument& document) {
+  PdfFile& file = document.file;
+  return std::ranges::all_of(document.pages, [&](const PdfPage& page) {
+    auto items = pdf_array_items(file.resolve(annotations(file, page)));
+    for (std::string_view item; !(item = take_pdf_value(items)).empty();) {
+      const PdfDictionary annotation = file.dictionary(item);
+      if (is_pdf_name(file.resolve(annotation["/Subtype"]), "/Widget") &&
+          !is_pdf_name(file.resolve(annotation["/FT"]), "/Sig"))
+        return false;
+    }
+    return true;
+  });
+}
+
 void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::uint32_t> new_field) {
   PdfFile& file = document.file;
   const PdfDictionary catalog(document.catalog.value);
@@ -86,13 +103,14 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
   const std::string fields =
       new_field ? array_with(file, form["/Fields"], *new_field) : std::string(form["/Fields"]);
   const auto flags = pdf_integer(file.resolve(form["/SigFlags"])).value_or(0) | HAS_SIGNATURES_AND_GROWS_ONLY;
-  // Viewers that are asked to draw all fields anew draw the stamp as nothing. Earlier signers agreed to the
-  // form as it is.
-  const bool can_show_itself = document.form.widgets_have_appearances && !document.form.has_signature;
+  // Viewers that are asked to draw all fields anew draw the stamp as nothing. But other fields may show their
+  // values only then, and earlier signers agreed to the form as it is.
+  const bool draws_anew =
+      !form["/NeedAppearances"].empty() && (document.form.has_signature || !shows_only_signatures(document));
   const std::string text =
       update.changed(form, {{"/Fields", fields},
                             {"/SigFlags", std::to_string(flags)},
-                            {"/NeedAppearances", can_show_itself ? "" : form["/NeedAppearances"]}});
+                            {"/NeedAppearances", draws_anew ? form["/NeedAppearances"] : ""}});
 
   const auto number = pdf_reference(catalog["/AcroForm"]);
   if (number && !form.empty()) return void(update.write(*number, text, file.object(*number).generation));

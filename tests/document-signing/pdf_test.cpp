@@ -134,22 +134,36 @@ TEST(PdfSigning, bears_the_flaws_that_every_viewer_bears) {
   }
 }
 
-TEST(PdfSigning, shows_its_stamp_in_forms_that_bring_their_own_appearances) {
+TEST(PdfSigning, a_filled_form_says_what_it_said_before) {
   const Workbench bench;
-  const auto signed_form = [](const std::string& widget_entries) {
-    return sign(sample_pdf(
-                    {.page_entries = "/MediaBox[0 0 595 842]/Annots[5 0 R]",
-                     .catalog_entries = "/AcroForm<</NeedAppearances true/Fields[5 0 R]>>",
-                     .more_objects = {"<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 700 99 720]" +
-                                          widget_entries + ">>",
-                                      "<</Subtype/Form/BBox[0 0 90 20]/Length 0>>stream\n\nendstream"}}))
-        .document;
+  const auto text_of = [&](const Bytes& pdf) {
+    bench.write("form.pdf", pdf);
+    return bench.run("pdftotext form.pdf -").output;
   };
-  bench.write("drawn.pdf", signed_form("/AP<</N 6 0 R>>"));
-  EXPECT_THAT(bench.run("pdftotext drawn.pdf -").output, HasSubstr("DIGITALLY SIGNED"));
-  // Without the viewer's help this field's value would vanish.
-  bench.write("undrawn.pdf", signed_form(""));
-  EXPECT_THAT(bench.run("qpdf --show-object=1 undrawn.pdf").output, HasSubstr("/NeedAppearances true"));
+  const auto form = [](const std::string& fields, const std::string& widget) {
+    return sample_pdf(
+        {.page_entries = "/MediaBox[0 0 595 842]/Annots[5 0 R]",
+         .catalog_entries =
+             "/AcroForm<</NeedAppearances true/DA(/F 9 Tf)/DR<</Font<</F 3 0 R>>>>/Fields[" + fields + "]>>",
+         .more_objects = {"<</Type/Annot/Subtype/Widget/Rect[9 700 99 720]" + widget + ">>",
+                          "<</Subtype/Form/BBox[0 0 90 20]/Length 0>>stream\n\nendstream",
+                          "<</Subtype/Form/BBox[0 0 90 20]/Resources<</Font<</F 3 0 R>>>>/Length 32>>"
+                          "stream\nBT /F 9 Tf 2 5 Td (1111) Tj ET  \nendstream",
+                          "<</FT/Tx/T(a)/V(9000000)/Kids[5 0 R]>>"}});
+  };
+  for (const auto& [fields, widget] : {
+           std::pair{"5 0 R", "/FT/Tx/T(a)/V(9000000)"},
+           {"5 0 R", "/FT/Tx/T(a)/V(9000000)/AP<</N 6 0 R>>"},  // empty, as office programs write it
+           {"5 0 R", "/FT/Tx/T(a)/V(9000000)/AP<</N 7 0 R>>"},  // of an earlier value
+           {"", "/FT/Tx/T(a)/V(9000000)/AP<</N 7 0 R>>"},       // viewers find it on the page
+           {"8 0 R", "/Parent 8 0 R/AP<</N 7 0 R>>"},
+       }) {
+    const Bytes original = form(fields, widget);
+    const std::string before = text_of(original);
+    EXPECT_THAT(before, HasSubstr("9000000")) << widget;
+    EXPECT_EQ(text_of(sign(original).document), before) << widget;
+  }
+  EXPECT_THAT(text_of(sign(form("5 0 R", "/FT/Sig/T(a)")).document), HasSubstr("DIGITALLY SIGNED"));
 }
 
 TEST(PdfSigning, takes_neither_a_declared_number_nor_an_empty_node) {
