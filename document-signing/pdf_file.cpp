@@ -17,6 +17,10 @@ constexpr std::int64_t MAX_OBJECT_NUMBER = 8'388'607;
 // Beside the bytes, so that one tiny page cannot be listed millions of times.
 constexpr std::size_t PRICE_OF_A_LOOK = 16;
 
+// What a location can hold. Documents are smaller.
+constexpr std::uint64_t BEYOND_ALL_FILES = (std::uint64_t(1) << 40) - 1;
+constexpr std::uint64_t BEYOND_ALL_STREAMS = (std::uint64_t(1) << 22) - 1;
+
 constexpr int MAX_REFERENCE_CHAIN = 16;
 
 std::optional<std::uint64_t> last_startxref(std::string_view text) {
@@ -169,21 +173,24 @@ std::optional<PdfDictionary> PdfFile::read_stream_section(std::uint64_t offset) 
       if (rest.size() < widths[0] + widths[1] + widths[2]) return std::nullopt;
       const std::uint64_t kind = widths[0] == 0 ? 1 : big_endian(rest.substr(0, widths[0]));
       const std::uint64_t position = big_endian(rest.substr(widths[0], widths[1]));
+      const std::uint64_t index = big_endian(rest.substr(widths[0] + widths[1], widths[2]));
       rest.remove_prefix(widths[0] + widths[1] + widths[2]);
       const Where where = kind == 1 ? Where::in_file : kind == 2 ? Where::in_stream : Where::nowhere;
-      if (!add_location(number, where, position)) return std::nullopt;
+      if (!add_location(number, where, position, index)) return std::nullopt;
     }
   }
 }
 
-bool PdfFile::add_location(std::int64_t number, Where where, std::uint64_t position) {
+bool PdfFile::add_location(std::int64_t number, Where where, std::uint64_t position, std::uint64_t index) {
   if (number < 0 || number > MAX_OBJECT_NUMBER) return false;
-  const auto index = static_cast<std::size_t>(number);
-  if (index >= locations_.size()) locations_.resize(index + 1);
+  const auto place = static_cast<std::size_t>(number);
+  if (place >= locations_.size()) locations_.resize(place + 1);
   // Newer sections are read first, and theirs is the word that counts.
-  if (locations_[index].where != Where::unknown) return true;
-  locations_[index].where = where;
-  locations_[index].position = position;
+  Location& location = locations_[place];
+  if (location.where != Where::unknown) return true;
+  location.where = where;
+  location.position = std::min(position, BEYOND_ALL_FILES);
+  location.index = std::min(index, BEYOND_ALL_STREAMS);
   return true;
 }
 
@@ -192,9 +199,9 @@ PdfFile::Location PdfFile::location(std::uint32_t number) const {
 }
 
 PdfObject PdfFile::object(std::uint32_t number) {
-  const auto [where, position] = location(number);
-  if (where == Where::in_stream) return {.number = number, .value = object_in_stream(position, number)};
-  const PdfObject object = where == Where::in_file ? object_at(position) : PdfObject();
+  const Location place = location(number);
+  if (place.where == Where::in_stream) return {.number = number, .value = object_in_stream(place, number)};
+  const PdfObject object = place.where == Where::in_file ? object_at(place.position) : PdfObject();
   return object.number == number ? object : PdfObject();
 }
 
@@ -216,14 +223,13 @@ PdfObject PdfFile::object_at(std::uint64_t offset) {
   return object;
 }
 
-std::string_view PdfFile::object_in_stream(std::uint64_t stream, std::uint32_t number) {
-  const auto [entry, is_new] = object_streams_.try_emplace(stream);
-  if (is_new) entry->second = read_object_stream(stream);
+std::string_view PdfFile::object_in_stream(const Location& location, std::uint32_t number) {
+  const auto [entry, is_new] = object_streams_.try_emplace(location.position);
+  if (is_new) entry->second = read_object_stream(location.position);
   if (!entry->second) return {};
   const auto& [text, members] = *entry->second;
-  const auto found = std::ranges::lower_bound(members, number, {}, &ObjectStream::Member::number);
-  if (found == members.end() || found->number != number) return {};
-  std::string_view rest = std::string_view(text).substr(found->offset);
+  if (location.index >= members.size() || members[location.index].number != number) return {};
+  std::string_view rest = std::string_view(text).substr(members[location.index].offset);
   return paid_for(take_pdf_value, rest);
 }
 
@@ -241,11 +247,9 @@ std::optional<PdfFile::ObjectStream> PdfFile::read_object_stream(std::uint64_t n
   for (std::int64_t i = 0; i < *count; ++i) {
     const auto member = pdf_integer(take_pdf_token(rest)), offset = pdf_integer(take_pdf_token(rest));
     if (!member || !offset || !spend(PRICE_OF_A_LOOK)) return std::nullopt;
-    const std::int64_t position = *first + *offset;
-    if (position >= 0 && position < std::ssize(stream.text))
-      stream.members.push_back({static_cast<std::uint32_t>(*member), static_cast<std::uint32_t>(position)});
+    const std::int64_t position = std::clamp<std::int64_t>(*first + *offset, 0, std::ssize(stream.text));
+    stream.members.push_back({static_cast<std::uint32_t>(*member), static_cast<std::uint32_t>(position)});
   }
-  std::ranges::stable_sort(stream.members, {}, &ObjectStream::Member::number);
   return stream;
 }
 

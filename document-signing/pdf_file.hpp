@@ -47,7 +47,8 @@ class PdfFile {
   enum class Where : std::uint8_t { unknown, nowhere, in_file, in_stream };
   struct Location {  // small, because there can be millions
     Where where : 2 = Where::unknown;
-    std::uint64_t position : 62 = 0;  // offset, or number of the object stream
+    std::uint64_t index : 22 = 0;     // in the object stream
+    std::uint64_t position : 40 = 0;  // offset, or number of the object stream
   };
   struct ObjectStream {
     struct Member {
@@ -55,7 +56,7 @@ class PdfFile {
       std::uint32_t offset;
     };
     std::string text;
-    std::vector<Member> members;  // by number
+    std::vector<Member> members;
   };
 
   PdfFile(std::string_view text, std::size_t header, std::uint64_t newest_section)
@@ -65,11 +66,11 @@ class PdfFile {
   std::optional<PdfDictionary> read_section(std::uint64_t offset);
   std::optional<PdfDictionary> read_table(std::string_view rest);
   std::optional<PdfDictionary> read_stream_section(std::uint64_t offset);
-  bool add_location(std::int64_t number, Where where, std::uint64_t position);
+  bool add_location(std::int64_t number, Where where, std::uint64_t position, std::uint64_t index = 0);
   Location location(std::uint32_t number) const;
 
   PdfObject object_at(std::uint64_t offset);
-  std::string_view object_in_stream(std::uint64_t stream, std::uint32_t number);
+  std::string_view object_in_stream(const Location& location, std::uint32_t number);
   std::optional<ObjectStream> read_object_stream(std::uint64_t number);
   std::optional<std::string> decoded_stream(const PdfObject& object);
 

@@ -93,7 +93,7 @@ bool closes(std::string_view token) {
 
 // The size of an array or a dictionary with all that stands in it; 0 where it has no end.
 std::size_t nested_size(std::string_view text) {
-  int open = 0;
+  std::vector<bool> open;  // a dictionary, or an array
   for (std::size_t at = 0; at < text.size();) {
     if (kind(text[at]) != Kind::delimiter) {
       ++at;
@@ -106,8 +106,11 @@ std::size_t nested_size(std::string_view text) {
     const std::string_view token = text.substr(at, token_size(text.substr(at)));
     if (token.empty()) return 0;
     at += token.size();
-    if (opens(token)) ++open;
-    if (closes(token) && --open == 0) return at;
+    if (opens(token)) open.push_back(token == "<<");
+    if (!closes(token)) continue;
+    if (open.back() != (token == ">>")) return 0;
+    open.pop_back();
+    if (open.empty()) return at;
   }
   return 0;
 }

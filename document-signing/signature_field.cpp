@@ -88,9 +88,9 @@ bool shows_only_signatures(PdfDocument& document) {
     auto items = pdf_array_items(file.resolve(annotations(file, page)));
     for (std::string_view item; !(item = take_pdf_value(items)).empty();) {
       const PdfDictionary annotation = file.dictionary(item);
-      if (is_pdf_name(file.resolve(annotation["/Subtype"]), "/Widget") &&
-          !is_pdf_name(file.resolve(annotation["/FT"]), "/Sig"))
-        return false;
+      const bool is_widget = is_pdf_name(file.resolve(annotation["/Subtype"]), "/Widget");
+      const bool is_signature = is_pdf_name(file.resolve(annotation["/FT"]), "/Sig");
+      if (annotation.empty() || (is_widget && !is_signature)) return false;
     }
     return true;
   });
