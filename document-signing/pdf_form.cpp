@@ -5,6 +5,9 @@ namespace {
 
 constexpr std::int64_t NO_CHANGES = 1;  // /P of a certification or a lock
 
+// Of a field's name, as written. A longer one cannot be in the way of ours.
+constexpr std::size_t LONGEST_NAME = 10'000;
+
 bool certification_forbids_changes(PdfFile& file, const PdfDictionary& catalog) {
   const PdfDictionary certification = file.dictionary(file.dictionary(catalog["/Perms"])["/DocMDP"]);
   std::string_view references = pdf_array_items(file.resolve(certification["/Reference"]));
@@ -54,7 +57,8 @@ PdfForm PdfForm::read(PdfFile& file, const PdfDictionary& catalog, std::string_v
 
     const bool is_outermost = open.size() == 1;
     if (is_outermost) {
-      const std::string name = pdf_text(file.resolve(field["/T"])).value_or("");
+      const std::string_view title = file.resolve(field["/T"]);
+      const std::string name = title.size() <= LONGEST_NAME ? pdf_text(title).value_or("") : "";
       const bool is_widget = is_pdf_name(file.resolve(field["/Subtype"]), "/Widget");
       if (name == wanted_field && is_signature && !is_signed && is_widget)
         form.empty_signature_field = number;

@@ -119,6 +119,8 @@ TEST(RefusedPdf, is_named_and_costs_a_moment) {
             "a dictionary that signing changes"},
            {sample_pdf({.catalog_entries = "/AcroForm<</Q 0 0/Fields[3 0 R]>>"}),
             "a dictionary that signing changes"},
+           {sample_pdf({.page_entries = std::string(1 << 20, '/')}), "a dictionary that signing changes"},
+           {sample_pdf({.page_entries = "/A[<<]/B 1>>"}), "page tree"},
            {annotations_behind_the_limit, "too complex"},
            {later_version_cut_off, "its end is missing"},
            {pdf_of({"<</Pages " + deep + ">>"}), "page tree"},
@@ -165,6 +167,17 @@ TEST(RefusedPdf, what_signing_would_hide) {
 
   EXPECT_EQ(refusal(annotated), "signed");
   EXPECT_EQ(refusal(document("/Annots 99 0 R", "/AcroForm 0 0 R")), "signed") << "there is nothing to lose";
+}
+
+TEST(RefusedPdf, not_for_a_page_that_is_full_of_signatures) {
+  std::string annotations;
+  for (int i = 0; i < 100'000; ++i) annotations += "<</FT/Sig/Rect[0 0 1 1]>>";
+  annotations += "<</FT/Sig/Rect[0 -1000000 600 1000000]>>";
+  const Bytes pdf =
+      sample_pdf({.page_entries = "/MediaBox[0 -1000000 600 1000000]/Annots[" + annotations + "]"});
+  const double start = processor_seconds();
+  EXPECT_TRUE(prepare_pdf_signature(pdf, options()));
+  EXPECT_LT(processor_seconds() - start, PATIENCE);
 }
 
 TEST(RefusedPdf, options_that_the_document_cannot_meet) {
