@@ -18,6 +18,9 @@ class PdfUpdate {
   // The text of one of the document's dictionaries with changes, as `PdfDictionary::with` makes it.
   std::string changed(const PdfDictionary& dictionary, const std::vector<PdfEntry>& changes);
 
+  // One of its arrays with one more reference, written out where it was only referred to.
+  std::string extended(std::string_view array, std::uint32_t item);
+
   // Everything written, with a cross-reference section in the form that the document ends with. Refused
   // (`invalid_pdf`) when something was changed that had not been read whole, or that readers disagree on:
   // what some of them show would be lost.

@@ -69,15 +69,10 @@ Stamp stamp(const SignatureField& field, const PdfSignatureOptions& options) {
   return {width, height, quarter_turns, options.appearance_text, lines};
 }
 
-// The array with one more item, written out where it was only referred to.
-std::string array_with(PdfFile& file, std::string_view array, std::uint32_t item) {
-  return fmt::format("[{} {}]", pdf_array_items(file.resolve(array)), pdf_reference_to(item));
-}
-
 void list_on_page(PdfUpdate& update, PdfFile& file, const PdfPage& page, std::uint32_t field) {
   const PdfObject object = file.object(page.object);
   const PdfDictionary entries(object.value);
-  const std::string list = array_with(file, entries["/Annots"], field);
+  const std::string list = update.extended(entries["/Annots"], field);
   update.write(object.number, update.changed(entries, {{"/Annots", list}}), object.generation);
 }
 
@@ -101,7 +96,7 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
   const PdfDictionary catalog(document.catalog.value);
   const PdfDictionary form = file.dictionary(catalog["/AcroForm"]);
   const std::string fields =
-      new_field ? array_with(file, form["/Fields"], *new_field) : std::string(form["/Fields"]);
+      new_field ? update.extended(form["/Fields"], *new_field) : std::string(form["/Fields"]);
   const auto flags = pdf_integer(file.resolve(form["/SigFlags"])).value_or(0) | HAS_SIGNATURES_AND_GROWS_ONLY;
   // Viewers that are asked to draw all fields anew draw the stamp as nothing. But other fields may show their
   // values only then, and earlier signers agreed to the form as it is.

@@ -158,7 +158,8 @@ TEST(RefusedPdf, what_signing_would_hide) {
   for (const Bytes& pdf :
        {lost(annotated, 5), lost(with_form, 5), lost(with_form, 7), document("/Annots[]/Annots 5 0 R", ""),
         document("/Annots 5 0 R/#41nnots[]", ""), document("", "/AcroForm 7 0 R/AcroForm<<>>"),
-        document("", "/AcroForm<</Fields[]/Fields 5 0 R>>"), replaced(annotated, "5 0 obj", "5 1 obj")})
+        document("", "/AcroForm<</Fields[]/Fields 5 0 R>>"), document("/Annots 6 0 R", ""),
+        replaced(annotated, "5 0 obj", "5 1 obj")})
     EXPECT_THAT(refusal(pdf), HasSubstr("a dictionary that signing changes")) << as_text(pdf);
   EXPECT_EQ(refusal(lost(pdf_of({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page>>", "<</V 1>>"},
                                 "/Encrypt 4 0 R"),
