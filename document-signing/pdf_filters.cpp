@@ -27,6 +27,8 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
   stream.avail_in = static_cast<uInt>(data.size());
 
+  // A document can have a great many tiny streams, whose texts are kept.
+  const std::size_t expected = 4 * data.size() + 16;
   std::string text;
   int state = Z_OK;
   bool last_block_ended = false;
@@ -41,7 +43,7 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
       } while (state == Z_OK && stream.avail_out > 0);
       return size - stream.avail_out;
     };
-    text.resize_and_overwrite(std::min(allowance, std::max<std::size_t>(written * 2, 4096)), unpack_more);
+    text.resize_and_overwrite(std::min(allowance, std::max(written * 2, expected)), unpack_more);
   }
   const bool only_checksum_is_missing = state == Z_BUF_ERROR && last_block_ended;
   inflateEnd(&stream);
