@@ -57,7 +57,7 @@ std::string PdfUpdate::changed(const PdfDictionary& dictionary, const std::vecto
 std::string PdfUpdate::extended(std::string_view array, std::uint32_t item) {
   const std::string_view old = file_.resolve(array);
   would_lose_entries_ |= !old.empty() && !old.starts_with('[');
-  return fmt::format("[{} {}]", pdf_array_items(old), pdf_reference_to(item));
+  return '[' + std::string(pdf_array_items(old)) + ' ' + pdf_reference_to(item) + ']';
 }
 
 PdfUpdate::Ranges PdfUpdate::ranges() {
