@@ -256,6 +256,7 @@ std::optional<PdfFile::ObjectStream> PdfFile::read_object_stream(std::uint64_t n
 std::string_view PdfFile::resolve(std::string_view value) {
   for (int i = 0; i < MAX_REFERENCE_CHAIN; ++i) {
     const auto number = pdf_reference(value);
+    // An object without a value ends at once.
     if (!number) return value == "null" || value == "endobj" ? std::string_view() : value;
     value = object(*number).value;
   }
