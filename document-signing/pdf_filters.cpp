@@ -34,7 +34,8 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
   bool last_block_ended = false;
   while (state == Z_OK && text.size() < allowance) {
     const std::size_t written = text.size();
-    const auto unpack_more = [&](char* target, std::size_t size) {
+    const std::size_t size = std::min(allowance, std::max(written * 2, expected));
+    const auto unpack_more = [&](char* target, std::size_t /* the library may offer more than asked for */) {
       stream.next_out = reinterpret_cast<Bytef*>(target + written);
       stream.avail_out = static_cast<uInt>(size - written);
       do {
@@ -43,7 +44,7 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
       } while (state == Z_OK && stream.avail_out > 0);
       return size - stream.avail_out;
     };
-    text.resize_and_overwrite(std::min(allowance, std::max(written * 2, expected)), unpack_more);
+    text.resize_and_overwrite(size, unpack_more);
   }
   const bool only_checksum_is_missing = state == Z_BUF_ERROR && last_block_ended;
   inflateEnd(&stream);

@@ -51,6 +51,26 @@ Bytes bomb() {
                            size, packed)));
 }
 
+// The form lies in a stream that unpacks to more than is read.
+Bytes form_in_a_bomb() {
+  std::string text(as_text(bomb()));
+  const std::string_view packed = std::string_view(text).substr(text.find("<</Type/XRef"));
+  const std::string stream(
+      packed.substr(packed.find("/Filter"), packed.find("endobj") - packed.find("/Filter")));
+  text = "%PDF-1.5\n";
+  std::string entries(4, '\0');
+  for (const std::string& object :
+       {std::string("<</Pages 2 0 R/AcroForm 6 0 R>>"), std::string("<</Kids[3 0 R]>>"),
+        std::string("<</Type/Page>>"), "<</Type/ObjStm/N 1/First 4" + stream}) {
+    entries += {1, static_cast<char>(text.size() >> 8), static_cast<char>(text.size()), 0};
+    text += fmt::format("{} 0 obj{}endobj\n", entries.size() / 4 - 1, object);
+  }
+  entries += std::string(4, '\0') + std::string{2, 0, 4, 0};
+  return copy_bytes(as_bytes(text + fmt::format("5 0 obj<</Type/XRef/W[1 2 1]/Size 7/Root 1 0 R/Length {}>>"
+                                                "stream\n{}\nendstream endobj\nstartxref\n{}\n%%EOF\n",
+                                                entries.size(), entries, text.size())));
+}
+
 // Every object holds all that follow it.
 Bytes nested_objects() {
   constexpr int COUNT = 2'000;
@@ -107,6 +127,7 @@ TEST(RefusedPdf, is_named_and_costs_a_moment) {
            {replaced(sample_pdf(), "xref\n0 5", "xref\n2000000000 5"), "cross-reference table"},
            {pdf_of({"<<>>"}, "/Prev 29"), "cross-reference table"},
            {bomb(), "cross-reference table"},
+           {form_in_a_bomb(), "too complex"},
            {replaced(sample_pdf(), "/Kids[4 0 R ]", "/Kids[2 0 R ]"), "page tree"},
            {replaced(sample_pdf(), "/Kids[4 0 R ]", "/Kids[9 0 R ]"), "page tree"},
            {replaced(sample_pdf(), "/Pages 2 0 R", "/Pages 3 0 X"), "page tree"},
