@@ -4,6 +4,7 @@
 #include <set>
 
 #include "document-signing/pdf_filters.hpp"
+#include "foundation/wanted_work.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -74,6 +75,7 @@ std::uint32_t PdfFile::next_number() const {
 }
 
 bool PdfFile::spend(std::size_t bytes) {
+  end_if_unwanted();
   const bool enough = bytes < allowance_;
   allowance_ = enough ? allowance_ - bytes : 0;
   return enough;

@@ -19,13 +19,11 @@ Outcome<PathCertificate> read_der_or_pem(std::string_view body) {
 
 // What goes wrong here is not told: the page hears that there is no path.
 Task<std::optional<PathCertificate>> fetch_issuer(PathCertificate certificate) {
-  const auto urls =
-      co_await compute([certificate](const std::stop_token&) { return ca_issuers_urls(certificate); });
+  const auto urls = co_await compute([certificate] { return ca_issuers_urls(certificate); });
   for (const Url& url : urls) {
     auto body = co_await fetch_revocation_data({url, CA_ISSUERS_RESPONSE_LIMIT});
     if (!body) continue;
-    auto issuer =
-        co_await compute([body = std::move(*body)](const std::stop_token&) { return read_der_or_pem(body); });
+    auto issuer = co_await compute([body = std::move(*body)] { return read_der_or_pem(body); });
     if (issuer && issuer->subject == certificate.issuer) co_return std::move(*issuer);
   }
   co_return std::nullopt;
@@ -34,9 +32,9 @@ Task<std::optional<PathCertificate>> fetch_issuer(PathCertificate certificate) {
 }  // namespace
 
 Task<Outcome<TrustedPath>> find_path_offline(PathQuestion question) {
-  return compute([question = std::move(question)](std::stop_token unwanted) {
+  return compute([question = std::move(question)] {
     return find_trusted_path(question.end_entity, question.intermediates, question.verifier->trust_anchors,
-                             question.time, std::move(unwanted));
+                             question.time);
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/wanted_work.hpp"
 #include "verification/path_rules.hpp"
 
 namespace vezuz_izev::verification {
@@ -14,8 +15,8 @@ constexpr std::size_t MAX_PATH_CERTIFICATES = 8;
 class PathSearch {
  public:
   PathSearch(std::span<const PathCertificate> intermediates, std::span<const TrustAnchor> anchors,
-             UnixTime time, std::stop_token unwanted)
-      : intermediates_(intermediates), anchors_(anchors), time_(time), unwanted_(std::move(unwanted)) {}
+             UnixTime time)
+      : intermediates_(intermediates), anchors_(anchors), time_(time) {}
 
   Outcome<TrustedPath> run(const PathCertificate& end_entity) {
     const auto anchor = search_issuer_path(end_entity);
@@ -31,7 +32,8 @@ class PathSearch {
     path_.push_back(&last);
     auto anchor = validate_candidate_path();
     for (const PathCertificate& issuer : intermediates_) {
-      if (anchor || path_.size() == MAX_PATH_CERTIFICATES || unwanted_.stop_requested()) break;
+      if (anchor || path_.size() == MAX_PATH_CERTIFICATES) break;
+      end_if_unwanted();
       if (issuer.subject == last.issuer && std::ranges::find(path_, &issuer) == path_.end())
         anchor = search_issuer_path(issuer);
     }
@@ -92,7 +94,6 @@ class PathSearch {
   const std::span<const PathCertificate> intermediates_;
   const std::span<const TrustAnchor> anchors_;
   const UnixTime time_;
-  const std::stop_token unwanted_;
   CandidatePath path_;
   std::map<std::pair<const PathCertificate*, const PathCertificate*>, bool> signed_by_;
   std::map<const PathCertificate*, std::vector<const TrustAnchor*>> anchors_above_;
@@ -102,10 +103,9 @@ class PathSearch {
 
 Outcome<TrustedPath> find_trusted_path(const PathCertificate& end_entity,
                                        std::span<const PathCertificate> intermediates,
-                                       std::span<const TrustAnchor> trust_anchors, UnixTime time,
-                                       std::stop_token unwanted) {
+                                       std::span<const TrustAnchor> trust_anchors, UnixTime time) {
   if (trust_anchors.empty()) return std::unexpected("system trust store has no usable trust anchors");
-  return PathSearch(intermediates, trust_anchors, time, std::move(unwanted)).run(end_entity);
+  return PathSearch(intermediates, trust_anchors, time).run(end_entity);
 }
 
 }  // namespace vezuz_izev::verification

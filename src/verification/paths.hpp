@@ -1,7 +1,5 @@
 #pragma once
 
-#include <stop_token>
-
 #include "verification/trust_store.hpp"
 
 namespace vezuz_izev::verification {
@@ -14,10 +12,9 @@ struct TrustedPath {
 };
 
 // The first valid path of at most eight certificates, depth first and in the order of the intermediates; or
-// what was wrong with the last one tried. Once `unwanted` it gives up.
+// what was wrong with the last one tried.
 Outcome<TrustedPath> find_trusted_path(const PathCertificate& end_entity,
                                        std::span<const PathCertificate> intermediates,
-                                       std::span<const TrustAnchor> trust_anchors, UnixTime time,
-                                       std::stop_token unwanted = {});
+                                       std::span<const TrustAnchor> trust_anchors, UnixTime time);
 
 }  // namespace vezuz_izev::verification

@@ -31,9 +31,8 @@ Task<Outcome<RevocationStatus>> ask(RevocationMethod method, Url url, Revocation
   if (!body) co_return pass_on(body);
   // Not before: an answer that was made for this very question would lie in the future.
   question.now = std::chrono::floor<std::chrono::seconds>(system_time());
-  co_return co_await compute([method, question, body = std::move(*body)](const std::stop_token&) {
-    return method.check(as_bytes(body), question);
-  });
+  co_return co_await compute(
+      [method, question, body = std::move(*body)] { return method.check(as_bytes(body), question); });
 }
 
 RevocationResult answered(RevocationStatus status, const RevocationMethod& method, const Url& url) {

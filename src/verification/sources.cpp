@@ -4,14 +4,12 @@
 #include <fmt/format.h>
 
 #include "net/client.hpp"
-#include "verification/permit.hpp"
 
 namespace vezuz_izev::verification {
 namespace {
 
 constexpr std::size_t MAX_URLS_PER_SOURCE = 3;
 constexpr std::size_t LONGEST_URL = 4096;  // bytes
-constexpr int MAX_OPEN_LOOKUPS = 16;
 constexpr std::chrono::seconds FETCH_CONNECT_TIMEOUT{4}, FETCH_TIMEOUT{8};
 
 using Address = std::array<std::uint8_t, 16>;  // one of IPv4 fills the first four
@@ -72,25 +70,6 @@ std::string without_brackets(const std::string& host) {
   return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
 }
 
-using Addresses = Result<std::vector<std::string>>;
-
-// The resolver cannot be called off: it keeps its thread when the caller has gone. A page whose name server
-// never answers must not get all of the pool that way.
-Task<> look_up(std::string host, OneShot<Addresses>::Sender answer) {
-  static std::counting_semaphore<> room(MAX_OPEN_LOOKUPS);
-  const Permit permit(room);
-  if (permit)
-    answer.send(co_await resolve_host(std::move(host)));
-  else
-    answer.send(failure("connect_failed", "too many names are being looked up"));
-}
-
-Task<Addresses> addresses_of(const Url& url) {
-  auto [answer, answered] = OneShot<Addresses>::make();
-  spawn(co_await asio::this_coro::executor, look_up(without_brackets(url.host), std::move(answer)));
-  co_return (co_await answered.receive()).value_or(failure("connect_failed", "the program is ending"));
-}
-
 OutgoingRequest outgoing(const FetchRequest& request, std::vector<std::string> addresses) {
   OutgoingRequest sent{.url = request.url.text(),
                        .connect_limit = FETCH_CONNECT_TIMEOUT,
@@ -141,7 +120,7 @@ bool is_public_address(const std::string& address) {
 }
 
 Task<Outcome<std::string>> fetch_revocation_data(FetchRequest request) {
-  auto addresses = co_await addresses_of(request.url);
+  auto addresses = co_await resolve_host(without_brackets(request.url.host));
   if (!addresses) co_return std::unexpected("DNS lookup failed: " + addresses.error().message);
   if (addresses->empty() || !std::ranges::all_of(*addresses, is_public_address))
     co_return std::unexpected("destination resolves to a non-public network address");

@@ -2,11 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <semaphore>
+
 #include "foundation/der.hpp"
 #include "verification/computing.hpp"
 #include "verification/issuers.hpp"
 #include "verification/pem.hpp"
-#include "verification/permit.hpp"
 #include "verification/revocation.hpp"
 
 namespace vezuz_izev {
@@ -18,6 +19,23 @@ constexpr std::size_t MAX_CERTIFICATE_TEXT = 2 << 20, MAX_CERTIFICATE_DER = 1 <<
 
 constexpr const char* CHECKAT_WARNING =
     "checkAt applies to certificate path validity; OCSP/CRL freshness uses the current server time";
+
+// One of a semaphore's permits for as long as this lives; false when none was free. It never waits.
+class Permit {
+ public:
+  explicit Permit(std::counting_semaphore<>& permits) : permits_(permits), is_held_(permits.try_acquire()) {}
+  ~Permit() {
+    if (is_held_) permits_.release();
+  }
+  Permit(const Permit&) = delete;
+  Permit& operator=(const Permit&) = delete;
+
+  explicit operator bool() const { return is_held_; }
+
+ private:
+  std::counting_semaphore<>& permits_;
+  const bool is_held_;
+};
 
 std::unexpected<ServiceError> invalid_request(std::string message) {
   return failure("invalid_certificate_request", std::move(message));
@@ -114,7 +132,7 @@ Task<Result<CertificateVerification>> verify_certificate(VerifyCertificateReques
   const Permit slot(verifier->verification_slots);
   if (!slot) co_return failure("verifier_busy", "certificate verifier is busy; retry later");
 
-  auto presented = co_await compute([request](const std::stop_token&) { return read_certificates(request); });
+  auto presented = co_await compute([request] { return read_certificates(request); });
   if (!presented) co_return pass_on(presented);
   CertificateVerification result{.checked_at = request.check_at.value_or(system_time()),
                                  .certificate = presented->summary,
