@@ -131,9 +131,13 @@ enum class JsonGrammar {
   relaxed,  // JSON5: comments, bare names, single quotes, trailing commas, hexadecimal numbers
 };
 
-// Exactly one value with nothing but white space around it, at most 127 arrays and objects deep and
-// 100,000 values in all, in valid UTF-8. Repeated names are kept: who reads the value decides about them.
-JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar = JsonGrammar::strict);
+// For texts of strangers. A value may take forty times its text in memory.
+constexpr std::size_t JSON_VALUE_LIMIT = 100'000;
+
+// Exactly one value with nothing but white space around it, at most 127 arrays and objects deep, in valid
+// UTF-8. Repeated names are kept: who reads the value decides about them.
+JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar = JsonGrammar::strict,
+                            std::size_t most_values = JSON_VALUE_LIMIT);
 
 // Members in ascending byte order of their names at every depth, and of a repeated name only the last.
 Json sort_members(Json value);

@@ -60,8 +60,11 @@ class Scratch {
 class Reader {
  public:
   // With a scratch, texts are read into it one after the other, and their values stay empty.
-  Reader(std::string_view text, JsonGrammar grammar, Scratch* scratch = nullptr)
-      : text_(text), is_relaxed_(grammar == JsonGrammar::relaxed), scratch_(scratch) {}
+  Reader(std::string_view text, JsonGrammar grammar, std::size_t most_values, Scratch* scratch = nullptr)
+      : text_(text),
+        is_relaxed_(grammar == JsonGrammar::relaxed),
+        most_values_(most_values),
+        scratch_(scratch) {}
 
   JsonResult<Json> read() {
     Json value;
@@ -85,7 +88,7 @@ class Reader {
     end_if_unwanted();
     skip_space();
     if (is_at_end()) return fail("EOF while parsing a value");
-    if (++values_ > JSON_VALUE_LIMIT) return fail("too many values");
+    if (++values_ > most_values_) return fail("too many values");
     const std::size_t begin = at_;
     if (!read_value_at(text_[at_], value)) return false;
     value.begin = static_cast<std::uint32_t>(begin);
@@ -120,7 +123,7 @@ class Reader {
     JsonObject object;
     auto& members = object.members();
     const bool is_read = read_list('}', "an object", [&] {
-      if (members.empty()) members.reserve(USUAL_MEMBERS);
+      if (members.size() == 1) members.reserve(USUAL_MEMBERS);
       JsonMember& member = members.emplace_back();
       if (!read_name(member.name)) return false;
       member.name_end = static_cast<std::uint32_t>(at_);
@@ -400,6 +403,7 @@ class Reader {
 
   std::string_view text_;
   bool is_relaxed_;
+  std::size_t most_values_;
   Scratch* scratch_;
   std::size_t at_ = 0;
   int depth_ = 0;
@@ -409,20 +413,20 @@ class Reader {
 
 }  // namespace
 
-JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar) {
-  return Reader(text, grammar).read();
+JsonResult<Json> parse_json(std::string_view text, JsonGrammar grammar, std::size_t most_values) {
+  return Reader(text, grammar, most_values).read();
 }
 
 std::optional<SecretJson> SecretJson::parse(SecretText source) {
   Scratch scratch(source.view());
-  auto shape = Reader(source.view(), JsonGrammar::strict, &scratch).read();
+  auto shape = Reader(source.view(), JsonGrammar::strict, JSON_VALUE_LIMIT, &scratch).read();
   if (!shape) return std::nullopt;
   return SecretJson(std::move(source), std::move(*shape));
 }
 
 SecretText SecretJson::text(const Json& value) const {
   Scratch scratch(source(value));
-  Reader(source(value), JsonGrammar::strict, &scratch).read().value();
+  Reader(source(value), JsonGrammar::strict, JSON_VALUE_LIMIT, &scratch).read().value();
   return SecretText::copy_of(scratch.text);
 }
 

@@ -4,10 +4,9 @@
 #include <cstring>
 #include <string_view>
 
-namespace vezuz_izev {
+#include "foundation/json.hpp"
 
-// Of one text. Each may cost some 400 bytes of memory for four of text.
-constexpr std::size_t JSON_VALUE_LIMIT = 100'000;
+namespace vezuz_izev {
 
 // How many bytes of `text` may stand in a JSON string as they are: up to a quote, a backslash or a control
 // character. Documents travel as texts of many megabytes, so a whole block is looked at in one step.

@@ -121,6 +121,13 @@ TEST_F(Jobs, the_first_serial_picks_the_route_and_each_document_its_own_shape) {
   for (const char* other : {"", "1C26MA", "😀C26MAA"}) EXPECT_FALSE(is_cash_register_serial(other)) << other;
 }
 
+TEST_F(Jobs, an_invoice_may_have_more_lines_than_a_stranger_may_send) {
+  std::string lines = "0";
+  for (int i = 0; i < 100'000; ++i) lines += ",0";
+  service->answer_next(DETAIL, {.body = R"({"lines":[)" + lines + R"(],"invoiceSerial":"1C26TAA"})"});
+  EXPECT_EQ(run(TWO_INVOICES), "Successful");
+}
+
 TEST_F(Jobs, each_kind_of_document_goes_back_signed_to_its_own_route) {
   for (const auto& [name, family] : {std::pair{"SignDeclaration", "declare-register-invoice"},
                                      {"SignSS04", "wrong-invoice"},

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <array>
+
+#include "async/turns.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "foundation/text.hpp"
@@ -10,6 +13,7 @@ namespace vezuz_izev::minvoice {
 namespace {
 
 constexpr std::size_t MAX_JSON_BYTES = 8 << 20;
+constexpr const char* INVALID_JSON = "D-Erazado returned invalid JSON";
 constexpr std::size_t LONGEST_TIME = 100;  // bytes; every document repeats it
 
 void add_request_id_header(OutgoingRequest& request) {
@@ -26,50 +30,70 @@ Result<OutgoingRequest> invoice_list_request(const MinvoiceApiSession& session, 
   return request;
 }
 
-// Members come sorted by name, which is the order that they are searched in.
-Task<Result<Json>> fetch_minvoice_json(const MinvoiceApiSession& session, std::string route) {
+// The service's versions spell a name in two ways and wrap their answers differently.
+struct TextField {
+  std::array<std::string_view, 2> names;
+  const char* when_missing;
+  std::size_t longest = std::string::npos;
+};
+
+constexpr TextField TENANT_TIME{
+    {"CurrentDateTime", "currentDateTime"}, "tenant time is missing", LONGEST_TIME};
+constexpr TextField INVOICE_SERIAL{{"InvoiceSerial", "invoiceSerial"}, "invoice serial is missing"};
+
+const std::string* find_json_text_field(const Json& value, const TextField& field) {
+  for (const std::string_view name : field.names)
+    if (const Json* member = value.find(name); member && member->text()) return member->text();
+  if (value.array())
+    for (const Json& element : *value.array())
+      if (const auto* found = find_json_text_field(element, field)) return found;
+  if (value.object())
+    for (const JsonMember& member : value.object()->members())
+      if (const auto* found = find_json_text_field(member.value, field)) return found;
+  return nullptr;
+}
+
+std::unexpected<ServiceError> invalid_response(const char* message) {
+  return failure("invalid_api_response", message);
+}
+
+// An invoice may have any number of lines, so only the answer's bytes are limited.
+Result<std::string> read_text_field(std::string_view json, const TextField& field) {
+  auto value = parse_json(json, JsonGrammar::strict, json.size());
+  if (!value) return invalid_response(INVALID_JSON);
+  const Json sorted = sort_members(std::move(*value));  // which is the order to search in
+  const std::string* const text = find_json_text_field(sorted, field);
+  if (!text || text->size() > field.longest) return invalid_response(field.when_missing);
+  return *text;
+}
+
+Task<Result<std::string>> fetch_text_field(const MinvoiceApiSession& session, std::string route,
+                                           const TextField& field) {
   constexpr const char* CONTEXT = "D-Erazado API request failed";
-  const auto invalid = failure("invalid_api_response", "D-Erazado returned invalid JSON");
   auto request = session.request("GET", route);
   if (!request) co_return pass_on(request);
   request->response_limit = MAX_JSON_BYTES;
 
-  const auto response = co_await fetch(std::move(*request));
-  if (!response) co_return was_answered(response.error()) ? invalid : failure("api_request_failed", CONTEXT);
+  auto response = co_await fetch(std::move(*request));
+  if (!response && was_answered(response.error())) co_return invalid_response(INVALID_JSON);
+  if (!response) co_return failure("api_request_failed", CONTEXT);
   if (auto status = check_api_response_status(*response, CONTEXT); !status) co_return pass_on(status);
-  auto value = parse_json(response->body);
-  if (!value) co_return invalid;
-  co_return sort_members(std::move(*value));
-}
 
-// The service's versions spell a name in two ways and wrap their answers differently.
-const std::string* find_json_text_field(const Json& value, std::string_view first, std::string_view second) {
-  for (const std::string_view name : {first, second})
-    if (const Json* member = value.find(name); member && member->text()) return member->text();
-  if (value.array())
-    for (const Json& element : *value.array())
-      if (const auto* found = find_json_text_field(element, first, second)) return found;
-  if (value.object())
-    for (const JsonMember& member : value.object()->members())
-      if (const auto* found = find_json_text_field(member.value, first, second)) return found;
-  return nullptr;
+  static Turns turns;  // at its worst an answer takes many times its size in memory
+  auto turn = co_await turns.take();
+  co_return co_await run_blocking([turn = std::move(turn), json = std::move(response->body), &field] {
+    return read_text_field(json, field);
+  });
 }
 
 }  // namespace
 
 Task<Result<std::string>> fetch_minvoice_tenant_time(const MinvoiceApiSession& session) {
-  auto tenant = co_await fetch_minvoice_json(session, "tenant-company/current-tenant");
-  if (!tenant) co_return pass_on(tenant);
-  const auto* time = find_json_text_field(*tenant, "CurrentDateTime", "currentDateTime");
-  if (time && time->size() <= LONGEST_TIME) co_return *time;
-  co_return failure("invalid_api_response", "tenant time is missing");
+  return fetch_text_field(session, "tenant-company/current-tenant", TENANT_TIME);
 }
 
 Task<Result<std::string>> fetch_invoice_serial(const MinvoiceApiSession& session, std::string invoice_id) {
-  auto detail = co_await fetch_minvoice_json(session, fmt::format("invoice/{}/detail", invoice_id));
-  if (!detail) co_return pass_on(detail);
-  if (const auto* serial = find_json_text_field(*detail, "InvoiceSerial", "invoiceSerial")) co_return *serial;
-  co_return failure("invalid_api_response", "invoice serial is missing");
+  return fetch_text_field(session, fmt::format("invoice/{}/detail", invoice_id), INVOICE_SERIAL);
 }
 
 Task<Result<std::string>> download_invoice_zip(const MinvoiceApiSession& session,
