@@ -27,8 +27,10 @@ enum class EmptyTags { as_read, opened };  // opened: <a b="1" /> becomes <a b="
 enum class StartTags { as_read, tidied };  // tidied: one space before each attribute, double quotes
 
 enum class XmlChecks {
-  // Also refuses what verifiers would: undeclared prefixes, xmlns:p="", and a kept declaration that names an
-  // encoding in which the text would read otherwise.
+  // Also refuses what verifiers would: undeclared and reserved prefixes, xmlns:p="", an attribute that stands
+  // twice under two prefixes of one namespace, and a kept declaration that names an encoding in which the
+  // text
+  // would read otherwise.
   for_verifiers,
   well_formed,
 };

@@ -81,14 +81,24 @@ TEST(XmlCopier, refuses_what_verifiers_would_unless_told_otherwise) {
            {"<a><b xmlns:p='u:1'/><c p:d=''/></a>", Kind::undeclared_prefix},
            {"<a xmlns:p='u:1'><p:b:c/></a>", Kind::undeclared_prefix},
            {"<a xmlns:p=''/>", Kind::bad_attribute},
+           {"<a xmlns:p='u:1' xmlns:q='u:&#49;'><b p:c='' q:c=''/></a>", Kind::bad_attribute},
+           {"<a xmlns:xml='u:1'/>", Kind::bad_attribute},
+           {"<a xmlns:xmlns='u:1'/>", Kind::bad_attribute},
+           {"<a xmlns='http://www.w3.org/XML/1998/namespace'/>", Kind::bad_attribute},
+           {"<a xmlns:p='http://www.w3.org/2000/xmlns/'/>", Kind::bad_attribute},
+           {"<a xmlns:p:q='u:1'/>", Kind::bad_attribute},
            {"<?xml version='1.0' encoding = 'ISO-8859-1'?><a>é</a>", Kind::other_encoding},
        }) {
     EXPECT_EQ(copy_of(xml).error().kind, kind) << xml;
     EXPECT_TRUE(copy_of(xml, {.checks = XmlChecks::well_formed})) << xml;
   }
-  EXPECT_TRUE(copy_of("\uFEFF<?xml version='1.0' encoding='ISO-8859-1'?><a>e</a>"));
-  EXPECT_TRUE(
-      copy_of("<?xml version='1.0' encoding='utf-16'?><a>é</a>", {.declaration = Declaration::replaced}));
+  for (const std::string_view xml : {
+           "<a xmlns:xml='http://www.w3.org/XML/1998/namespace' xml:lang='vi'/>",
+           "<a xmlns='u:1' xmlns:p='u:1' xmlns:q='u:2' b='' p:b='' q:b='' p:c=''/>",
+           "\uFEFF<?xml version='1.0' encoding='ISO-8859-1'?><a>e</a>",
+           "<?xml version='1.0' encoding=\"utf-16\"?><a>é</a>",
+       })
+    EXPECT_TRUE(copy_of(xml)) << xml;
 }
 
 TEST(XmlFaults, get_the_dialects_words_or_the_readers) {
