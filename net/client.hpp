@@ -15,7 +15,8 @@ struct FormPart {
 };
 
 // Lets a series of requests use one connection, as long as the server keeps it open: give each of them a
-// copy. They take turns. The connection closes with the last copy.
+// copy. They take turns. The connection closes with the last copy. When it ends before an answer, a request
+// that only reads is sent again on a new one; any other fails, since it may have been carried out.
 class KeptConnection {
  public:
   KeptConnection();

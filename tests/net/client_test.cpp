@@ -53,23 +53,30 @@ class Service {
   HttpServer server_;
 };
 
-// Takes one connection and gives each request on it the next answer, byte for byte. Then it hangs up, or
-// stays silent until the client does.
+// Gives each request the next answer, byte for byte, or hangs up on it. Then it hangs up for good, or stays
+// silent until the client does.
 class ScriptedService {
  public:
   enum class Then { hangs_up, stays_silent };
+  static constexpr char HANGS_UP[] = "hangs up";
 
   ScriptedService(std::vector<std::string> answers, Then then) {
     auto bound = BoundSocket::open("127.0.0.1", 0).value();
     url = "http://127.0.0.1:" + std::to_string(bound.port());
     thread_ = std::jthread([listening = bound.release(), answers = std::move(answers), then] {
-      pollfd caller{listening.get(), POLLIN, 0};
-      poll(&caller, 1, -1);
-      const Descriptor client(accept(listening.get(), nullptr, nullptr));
+      Descriptor client;
       char request[4096];
-      for (const std::string& answer : answers)
-        if (recv(client.get(), request, sizeof request, 0) > 0)
+      for (const std::string& answer : answers) {
+        while (recv(client.get(), request, sizeof request, 0) <= 0) {
+          pollfd caller{listening.get(), POLLIN, 0};
+          poll(&caller, 1, -1);
+          client = Descriptor(accept(listening.get(), nullptr, nullptr));
+        }
+        if (answer == HANGS_UP)
+          client.close();
+        else
           send(client.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+      }
       while (then == Then::stays_silent && recv(client.get(), request, sizeof request, 0) > 0) continue;
     });
   }
@@ -178,6 +185,24 @@ TEST(OutgoingRequests, of_a_series_share_one_connection) {
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|a");
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept, .ignores_body = true})), "200 OK|");
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|c");
+}
+
+// The service may have done what it was asked before it hung up.
+TEST(OutgoingRequests, are_sent_again_unanswered_only_when_they_change_nothing) {
+  const std::string head = "HTTP/1.1 200 OK\r\ncontent-length: 1\r\n\r\n";
+  const std::vector<std::string> answers{head + "a", ScriptedService::HANGS_UP, head + "b"};
+  const auto ask_twice = [&](std::string method) {
+    const ScriptedService service(answers, ScriptedService::Then::stays_silent);
+    const KeptConnection kept;
+    const auto ask = [&](std::string how) {
+      return told(fetch_now({.method = std::move(how), .url = service.url, .connection = kept}));
+    };
+    EXPECT_EQ(ask(method), "200 OK|a");
+    const std::string second = ask(method);
+    return second.ends_with('b') ? second : second + ", then " + ask("GET");
+  };
+  EXPECT_EQ(ask_twice("GET"), "200 OK|b");
+  EXPECT_EQ(ask_twice("POST"), "request_failed, then 200 OK|b");
 }
 
 TEST(OutgoingRequests, stop_reading_at_their_limit) {
