@@ -56,7 +56,7 @@ std::optional<XmlEvent> second_root_tag(std::string_view xml, const XmlFault& fa
 
 std::string describe_xml_fault(const XmlFault& fault, std::span<const XmlFaultWords> table) {
   for (const auto& row : table)
-    if (row.kind == fault.kind && row.place.value_or(fault.place) == fault.place)
+    if (row.kind.value_or(fault.kind) == fault.kind && row.place.value_or(fault.place) == fault.place)
       return std::string(row.words);
   return fault.message;
 }

@@ -31,7 +31,7 @@ std::string free_xml_id(std::string_view xml, std::string_view wanted,
 std::optional<XmlEvent> second_root_tag(std::string_view xml, const XmlFault& fault);
 
 struct XmlFaultWords {
-  XmlFault::Kind kind;
+  std::optional<XmlFault::Kind> kind;  // none: whatever it is
   std::string_view words;
   std::optional<XmlFault::Place> place;  // none: wherever
 };

@@ -19,7 +19,7 @@ TEST(ApiSession, reaches_only_the_services_own_hosts) {
   EXPECT_EQ(url_or_code("HTTPS://API.D-Erazado-com-vn.example:443/app/", "x"),
             "https://api.d-erazado-com-vn.example/x");
   EXPECT_EQ(url_or_code(LINK, "//evil.example/x"), "api_host_not_allowed");
-  for (const char* link : {"", "/app/", "mailto:a"})
+  for (const char* link : {"", "/app/", "mailto:a", "file:///api/app/"})
     EXPECT_EQ(url_or_code(link, "x"), "invalid_api_url") << link;
   for (const char* link :
        {"http://a.d-erazado-net.example/app/", "ftp://a.d-erazado-net.example/app/",

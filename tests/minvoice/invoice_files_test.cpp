@@ -61,7 +61,8 @@ TEST(InvoiceZip, refuses_what_lies_or_does_not_belong) {
   };
   for (const auto& [files, message] : cases)
     EXPECT_EQ(refusal_of(make_zip(files)), message) << files.back().name;
-  for (const char* name : {"", "../x.txt", "a//b.xml", "./b.xml", "/b.xml", "a\\..\\b.xml", "C:b.xml"})
+  for (const std::string& name : std::vector<std::string>{"", "../x.txt", "a//b.xml", "./b.xml", "/b.xml",
+                                                          "a\\..\\b.xml", "C:b.xml", NAME + '\0'})
     EXPECT_EQ(refusal_of(make_zip({{name}})), "invoice ZIP filename is unsafe") << name;
 
   const std::string sound = make_zip({{NAME, "x"}});
@@ -163,6 +164,9 @@ TEST(InvoiceXml, needs_one_place_and_one_element_with_exactly_that_id) {
       {automatic, "<a><!-- <!ENTITY --></a>", "invoice XML is too large or contains a DTD/entity"},
       {automatic, "<a/><a/>", "invoice XML must contain exactly one document root"},
       {automatic, "<a b='1' b='2'/>", "XML attribute is invalid"},
+      {automatic, "<a>&b;</a>", "XML canonicalization failed"},
+      {automatic, "<a/>junk", "invoice XML is malformed"},
+      {ss04, "<a></b>", "invoice XML is malformed"},
       {automatic, "<TDiep><HDon><DSCKS><NBan/></DSCKS></HDon><CKSNNT/></TDiep>",
        "invoice XML signing structure is ambiguous or unsupported (normalTargets=1, cashTargets=1)"},
       {automatic, "<HDon xmlns:p='u' id='x' ID='x' p:Id='x' Id='X'><DSCKS><NBan/></DSCKS></HDon>",

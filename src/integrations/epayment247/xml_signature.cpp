@@ -27,7 +27,6 @@ constexpr std::string_view NOT_ONE_ROOT = "XML must contain exactly one document
 constexpr std::string_view NOT_CANONICAL = "XML canonicalization failed";
 
 constexpr XmlFaultWords FAULT_WORDS[] = {
-    {Fault::malformed, "XML is malformed"},
     {Fault::not_utf8, NOT_UTF8},
     {Fault::bad_attribute, "XML attribute is invalid"},
     {Fault::unfinished, NOT_ONE_ROOT},
@@ -37,6 +36,7 @@ constexpr XmlFaultWords FAULT_WORDS[] = {
     {Fault::unknown_entity, NOT_CANONICAL},
     {Fault::bad_character_reference, NOT_CANONICAL},
     {Fault::undeclared_prefix, NOT_CANONICAL},
+    {std::nullopt, "XML is malformed"},
 };
 
 std::unexpected<ServiceError> bad_input(std::string_view message) {

@@ -19,6 +19,13 @@ constexpr auto CONNECT_LIMIT = std::chrono::seconds(15);
 constexpr auto REQUEST_LIMIT = std::chrono::seconds(90);
 constexpr std::size_t DETAIL_CHARACTERS = 1024;
 
+// For schemes whose URLs we do not read: "file:///api/app/" and "mailto:a" have none.
+bool names_host(std::string_view url) {
+  const std::size_t mark = url.find("://");
+  const std::string_view rest = mark == url.npos ? "" : url.substr(mark + 3);
+  return !rest.empty() && !std::string_view("/\\?#").contains(rest.front());
+}
+
 bool is_allowed(const Url& url) {
   const bool is_plain = url.scheme == "https" && !url.port && url.username.empty() && url.password.empty() &&
                         !url.query && !url.fragment && url.path.ends_with("/app/");
@@ -64,7 +71,7 @@ Result<Url> build_api_url(const Url& base, std::string_view route) {
 Result<MinvoiceApiSession> MinvoiceApiSession::validate_link_api(const BrowserInfo& browser) {
   auto url = parse_url(browser.link_api);
   if (!url) return failure("invalid_api_url", "LinkApi is not a valid URL");
-  if (!url->has_web_scheme() && !browser.link_api.contains("://"))
+  if (!url->has_web_scheme() && !names_host(browser.link_api))
     return failure("invalid_api_url", "LinkApi host is missing");
   if (!is_allowed(*url))
     return failure("api_host_not_allowed", "LinkApi must be an allowlisted D-Erazado HTTPS /app/ endpoint");

@@ -33,19 +33,23 @@ constexpr InvoiceSigningProfile STATEMENT_SELLER{
 constexpr InvoiceSigningProfile STATEMENT_BUYER{
     "statement-buyer", [](const XmlCopier& at) { return at.path_ends_with({"BKe", "DSCKS", "NMua"}); }};
 
+constexpr std::string_view NOT_CANONICAL = "XML canonicalization failed";
+
 constexpr XmlFaultWords FAULT_WORDS[] = {
-    {Fault::malformed, "invoice XML is malformed"},
     {Fault::bad_attribute, "XML attribute is invalid"},
     {Fault::not_utf8, "invoice XML is not UTF-8"},
-    {Fault::undeclared_prefix, "XML canonicalization failed"},
+    {Fault::unknown_entity, NOT_CANONICAL},
+    {Fault::bad_character_reference, NOT_CANONICAL},
+    {Fault::undeclared_prefix, NOT_CANONICAL},
+    {std::nullopt, "invoice XML is malformed"},
 };
 
 constexpr std::string_view SIGNING_TIME_OBJECT =
     R"(<Object Id="{0}"><SignatureProperties xmlns=""><SignatureProperty Target="#{0}">)"
     R"(<SigningTime>{1}</SigningTime></SignatureProperty></SignatureProperties></Object>)";
 
-std::unexpected<ServiceError> invalid_xml(std::string message) {
-  return failure("invalid_xml", std::move(message));
+std::unexpected<ServiceError> invalid_xml(std::string_view message) {
+  return failure("invalid_xml", std::string(message));
 }
 
 bool is_about_the_root(const XmlFault& fault) {
@@ -136,7 +140,7 @@ Result<PreparedInvoiceSignature> build_invoice_xmldsig(std::string document_id, 
   std::string object = fmt::format(SIGNING_TIME_OBJECT, time_id, escape_xml(signing_time, "&<>"));
   const auto element_digest = copy->digest_reference(DigestKind::sha1);
   const auto time_digest = copy->digest_part(DigestKind::sha1, start_tag, object);
-  if (!element_digest || !time_digest) return invalid_xml("XML canonicalization failed");
+  if (!element_digest || !time_digest) return invalid_xml(NOT_CANONICAL);
 
   std::string signed_info =
       fmt::format("<SignedInfo>{}</SignedInfo>",
@@ -144,7 +148,7 @@ Result<PreparedInvoiceSignature> build_invoice_xmldsig(std::string document_id, 
                                       {{"#" + reference_id, {ENVELOPED_SIGNATURE, C14N_10}, *element_digest},
                                        {"#" + time_id, {}, *time_digest}}));
   const auto canonical = copy->canonical_part(start_tag, signed_info);
-  if (!canonical) return invalid_xml("XML canonicalization failed");
+  if (!canonical) return invalid_xml(NOT_CANONICAL);
   return PreparedInvoiceSignature{.document_id = std::move(document_id),
                                   .document = std::move(*copy),
                                   .signed_info = std::move(signed_info),

@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t SPARE_ENTRIES = 8;  // for folders and the like
 constexpr std::size_t MAX_EXPANDED_BYTES = 64 << 20;
+constexpr const char* UNSAFE_NAME = "invoice ZIP filename is unsafe";
 
 std::unexpected<ServiceError> invalid_zip(std::string message) {
   return failure("invalid_zip", std::move(message));
@@ -46,7 +47,7 @@ struct Unpacked {
 
 Result<> unpack_entry(ZipEntry& entry, Unpacked& unpacked) {
   if (entry.is_directory()) return {};
-  if (!is_safe_name(entry.name)) return invalid_zip("invoice ZIP filename is unsafe");
+  if (!is_safe_name(entry.name)) return invalid_zip(UNSAFE_NAME);
   const auto stem = entry.xml_stem();
   if (!stem) return {};
   if (stem->empty()) return invalid_zip("D-Erazado XML filename is empty");
@@ -91,6 +92,7 @@ Result<std::vector<InvoiceXmlFile>> extract_invoice_zip(std::string_view zip,
   auto archive = ZipArchive::open(zip, most_entries);
   if (!archive) return invalid_zip("D-Erazado response is not a valid ZIP");
   if (archive->size() > most_entries) return invalid_zip("D-Erazado ZIP contains too many entries");
+  if (archive->has_zero_in_name()) return invalid_zip(UNSAFE_NAME);
 
   Unpacked unpacked;
   for (std::size_t index = 0; index < archive->size(); ++index) {

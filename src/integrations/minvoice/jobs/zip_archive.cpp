@@ -95,9 +95,9 @@ std::optional<ZipArchive> ZipArchive::open(std::string_view bytes, std::size_t m
   ZipArchive opened;
   std::size_t shown_entries = 0, shown_bytes = 0;
   for (auto entry = directory; entry.starts_with(DIRECTORY_ENTRY); ++opened.size_) {
-    const std::size_t extra_fields = number_at(entry, 30, 2);
-    entry =
-        from(entry, DIRECTORY_ENTRY_SIZE + number_at(entry, 28, 2) + extra_fields + number_at(entry, 32, 2));
+    const std::size_t name_size = number_at(entry, 28, 2), extra_fields = number_at(entry, 30, 2);
+    opened.has_zero_in_name_ |= from(entry, DIRECTORY_ENTRY_SIZE).substr(0, name_size).contains('\0');
+    entry = from(entry, DIRECTORY_ENTRY_SIZE + name_size + extra_fields + number_at(entry, 32, 2));
     if (shown_entries == most_entries) continue;
     if (extra_fields > LARGEST_EXTRA_FIELDS) return std::nullopt;
     ++shown_entries;

@@ -43,6 +43,7 @@ class ZipArchive {
   static std::optional<ZipArchive> open(std::string_view bytes, std::size_t most_entries);
 
   std::size_t size() const { return size_; }  // all entries, of which only the first `most_entries` are read
+  bool has_zero_in_name() const { return has_zero_in_name_; }  // which the entry's `name` shows as a space
 
   // Nothing for one that is encrypted, or neither stored nor deflated.
   std::optional<ZipEntry> entry(std::size_t index);
@@ -51,6 +52,7 @@ class ZipArchive {
   std::size_t size_ = 0;
   std::string end_;  // what libzip reads behind the bytes
   std::unique_ptr<zip, ZipCloser> archive_;
+  bool has_zero_in_name_ = false;
 };
 
 }  // namespace vezuz_izev::minvoice
