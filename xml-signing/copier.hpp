@@ -29,8 +29,7 @@ enum class StartTags { as_read, tidied };  // tidied: one space before each attr
 enum class XmlChecks {
   // Also refuses what verifiers would: undeclared and reserved prefixes, xmlns:p="", an attribute that stands
   // twice under two prefixes of one namespace, and a kept declaration that names an encoding in which the
-  // text
-  // would read otherwise.
+  // text would read otherwise.
   for_verifiers,
   well_formed,
 };
