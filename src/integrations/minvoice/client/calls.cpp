@@ -4,7 +4,6 @@
 
 #include <array>
 
-#include "async/turns.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "foundation/text.hpp"
@@ -79,11 +78,8 @@ Task<Result<std::string>> fetch_text_field(const MinvoiceApiSession& session, st
   if (!response) co_return failure("api_request_failed", CONTEXT);
   if (auto status = check_api_response_status(*response, CONTEXT); !status) co_return pass_on(status);
 
-  static Turns turns;  // at its worst an answer takes many times its size in memory
-  auto turn = co_await turns.take();
-  co_return co_await run_blocking([turn = std::move(turn), json = std::move(response->body), &field] {
-    return read_text_field(json, field);
-  });
+  co_return co_await run_blocking(
+      [json = std::move(response->body), &field] { return read_text_field(json, field); });
 }
 
 }  // namespace
