@@ -153,6 +153,7 @@ void central_panel(const DesktopApp& app, MainWindowActions& actions) {
           .colour = app.remote_reconnecting ? palette::NOTICE_AMBER : palette::NOTICE_RED});
     space(6);
   }
+  ImGui::PushID(static_cast<int>(app.selected_tab));  // each tab is scrolled by itself
   switch (app.selected_tab) {
     case MainTab::tokens:
       token_tab(app.monitor_status, app.tokens);
@@ -164,6 +165,7 @@ void central_panel(const DesktopApp& app, MainWindowActions& actions) {
       actions.cancel_request = history_tab(app.history);
       break;
   }
+  ImGui::PopID();
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "tests/desktop/frames.hpp"
 
+#include <fmt/format.h>
+
 #include <fstream>
 #include <future>
 
@@ -43,6 +45,26 @@ TEST_F(Frames, lead_the_tab_key_through_every_control_and_round_again) {
   EXPECT_TRUE(shows("Chế độ giao diện"));
   press(Key::escape);
   EXPECT_FALSE(shows("Chế độ giao diện"));
+}
+
+TEST_F(Frames, scroll_each_tab_by_itself) {
+  for (int i = 0; i < 30; ++i)
+    app.remote_sharing->board.show({.key = std::to_string(i), .peer_name = fmt::format("Máy {}.", i)},
+                                   std::make_shared<CancellationSignal>());
+  for (int i = 0; i < 30; ++i)
+    ASSERT_TRUE(service->store->insert_signing_request(
+        {.id = new_uuid(), .client_request_id = std::to_string(i), .origin = "https://a.vn"}));
+  app.selected_tab = MainTab::shared;
+  rest(1s);
+  draw_until([this] { return !app.history.empty(); });
+  press(Key::page_down);
+  EXPECT_FALSE(shows("Máy 0."));
+  app.selected_tab = MainTab::history;
+  draw();
+  EXPECT_TRUE(shows("https://a.vn ... Chờ xác nhận"));
+  app.selected_tab = MainTab::shared;
+  draw();
+  EXPECT_FALSE(shows("Máy 0.")) << "it was left further down";
 }
 
 TEST_F(Frames, cancel_a_waiting_request_in_the_history_with_its_dialog) {
