@@ -18,32 +18,6 @@ bool provider_reported(ConfirmationKind kind) {
   return kind == ConfirmationKind::pkcs11_signing || kind == ConfirmationKind::windows_app_pin;
 }
 
-std::vector<ApprovalControl> controls(const PendingDialog& dialog) {
-  std::vector<ApprovalControl> present;
-  if (dialog.request.pin_required) present.push_back(ApprovalControl::pin);
-  if (dialog.request.technical_details) present.push_back(ApprovalControl::details);
-  if (dialog.request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured())
-    present.push_back(ApprovalControl::timestamp);
-  present.insert(present.end(), {ApprovalControl::accept, ApprovalControl::refuse});
-  return present;
-}
-
-void move_focus(PendingDialog& dialog, int steps) {
-  const auto present = controls(dialog);
-  const auto count = static_cast<int>(present.size());
-  const auto at = static_cast<int>(std::ranges::find(present, dialog.focus) - present.begin());
-  dialog.focus = present[static_cast<std::size_t>((at + steps + count) % count)];
-}
-
-void move_choice(PendingDialog& dialog, int steps) {
-  const auto& choices = dialog.request.choices;
-  if (choices.empty()) return;
-  const auto selected = std::ranges::find(choices, dialog.selected_choice, &ConfirmationChoice::id);
-  const auto last = static_cast<std::ptrdiff_t>(choices.size()) - 1;
-  const auto place = selected == choices.end() ? 0 : selected - choices.begin() + steps;
-  dialog.selected_choice = choices[static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(place, 0, last))].id;
-}
-
 }  // namespace
 
 PendingDialog make_pending_dialog(Confirm command) {
@@ -58,7 +32,6 @@ PendingDialog make_pending_dialog(Confirm command) {
 
   if (!request.choices.empty()) dialog.selected_choice = request.choices.front().id;
   dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured();
-  if (request.pin_required) dialog.focus = ApprovalControl::pin;
   return dialog;
 }
 
@@ -162,26 +135,18 @@ std::string_view accept_label(const ConfirmationRequest& request) {
   return request.choices.empty() ? "ĐỒNG Ý" : "ĐỒNG Ý CHỌN";
 }
 
-Decision press_key(PendingDialog& dialog, const Keystroke& keystroke) {
-  if (dialog.request.pin_required &&
-      (dialog.focus == ApprovalControl::pin || !is_key(keystroke, Key::space)) &&
-      dialog.pin.apply(keystroke)) {
-    dialog.focus = ApprovalControl::pin;
-    return Decision::none;
-  }
-  const bool space = is_key(keystroke, Key::space), enter = is_key(keystroke, Key::enter);
-  if (is_key(keystroke, Key::escape) || ((space || enter) && dialog.focus == ApprovalControl::refuse))
-    return Decision::refuse;
-  if (enter || (space && dialog.focus == ApprovalControl::accept))
-    return can_accept(dialog) ? Decision::approve : Decision::none;
+bool grants_access(const ConfirmationRequest& request) {
+  const bool connects = request.kind == ConfirmationKind::standard && request.choices.empty();
+  return !request.pin_required && (connects || request.kind == ConfirmationKind::remote_pairing);
+}
 
-  if (space && dialog.focus == ApprovalControl::details) dialog.details_open = !dialog.details_open;
-  if (space && dialog.focus == ApprovalControl::timestamp) dialog.timestamp = !dialog.timestamp;
-  if (is_key(keystroke, Key::next_control)) move_focus(dialog, 1);
-  if (is_key(keystroke, Key::previous_control)) move_focus(dialog, -1);
-  if (is_key(keystroke, Key::down)) move_choice(dialog, 1);
-  if (is_key(keystroke, Key::up)) move_choice(dialog, -1);
-  return Decision::none;
+void move_choice(PendingDialog& dialog, int steps) {
+  const auto& choices = dialog.request.choices;
+  if (choices.empty()) return;
+  const auto selected = std::ranges::find(choices, dialog.selected_choice, &ConfirmationChoice::id);
+  const auto last = static_cast<std::ptrdiff_t>(choices.size()) - 1;
+  const auto place = selected == choices.end() ? 0 : selected - choices.begin() + steps;
+  dialog.selected_choice = choices[static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(place, 0, last))].id;
 }
 
 ConfirmationAnswer make_answer(PendingDialog& dialog, bool approved) {

@@ -9,8 +9,6 @@ namespace vezuz_izev {
 
 inline constexpr std::size_t LONGEST_PIN = 16;
 
-enum class ApprovalControl { pin, details, timestamp, refuse, accept };
-
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
@@ -19,7 +17,6 @@ struct PendingDialog {
   bool timestamp = false;
   bool details_open = false;
   bool list_was_opened = false;
-  ApprovalControl focus = ApprovalControl::accept;  // typed characters reach the PIN wherever it is
 
   ScrollFit content_fit;
   float too_low_window = 0;  // the height, in pixels, at which the form was found not to fit in one column
@@ -53,9 +50,12 @@ std::string_view pin_note(ConfirmationKind kind);
 bool can_accept(const PendingDialog& dialog);
 std::string_view accept_label(const ConfirmationRequest& request);
 
-enum class Decision { none, refuse, approve };
+// Gives a page or a machine lasting access, with no PIN to come that would prove the person meant it.
+bool grants_access(const ConfirmationRequest& request);
 
-Decision press_key(PendingDialog& dialog, const Keystroke& keystroke);
+void move_choice(PendingDialog& dialog, int steps);
+
+enum class Decision { none, refuse, approve };
 
 // Takes the PIN and the choice out of the dialog, or wipes them.
 ConfirmationAnswer make_answer(PendingDialog& dialog, bool approved);

@@ -23,8 +23,9 @@ constexpr TextStyle NOTE{.colour = palette::DIALOG_NOTE};
 
 enum Control { picker = 100, timestamp_box, pin_box, refuse, accept, first_choice };
 
-bool has_focus(const PendingDialog& dialog, ApprovalControl control) {
-  return dialog.focus == control && top_layer() == Layer::approval && keys_count();
+Control first_focus(const ConfirmationRequest& request) {
+  if (request.pin_required) return pin_box;
+  return grants_access(request) ? refuse : accept;
 }
 
 // Takes the room of the `other` text as well, so that the buttons stay where they are when one replaces the
@@ -79,6 +80,8 @@ void choice_list(PendingDialog& dialog, const Pressable& face) {
 
 // Names of certificates may differ only at their ends, so they are shown whole.
 void certificate_picker(PendingDialog& dialog) {
+  if (take_key(Key::down)) move_choice(dialog, 1);
+  if (take_key(Key::up)) move_choice(dialog, -1);
   space(8);
   text("Chứng thư số", {.face = Face::bold, .colour = palette::STRONG});
   const TextStyle style{.colour = palette::CONTROL_TEXT};
@@ -108,59 +111,55 @@ void timestamp_option(PendingDialog& dialog) {
     dialog.timestamp = false;
   else
     check_box(timestamp_box, "Bổ sung dấu thời gian TSA theo chuẩn RFC 3161", dialog.timestamp,
-              {.size = 16, .colour = palette::STRONG}, has_focus(dialog, ApprovalControl::timestamp));
+              {.size = 16, .colour = palette::STRONG});
   steady_text(timestamp_note(configured, dialog.timestamp), timestamp_note(configured, !dialog.timestamp),
               {.colour = dialog.timestamp ? palette::TIMESTAMP_NOTE : palette::DIALOG_NOTE});
 }
 
-void pin_section(PendingDialog& dialog) {
+// True when Enter was pressed in the PIN.
+bool pin_section(PendingDialog& dialog) {
   space(8);
   text(pin_label(dialog.request.kind), {.size = 17, .colour = palette::PIN_LABEL});
-  if (pin_field(pin_box, dialog.pin, "Nhập từ 4 đến 16 ký tự", has_focus(dialog, ApprovalControl::pin)))
-    dialog.focus = ApprovalControl::pin;
+  const bool entered = pin_field(pin_box, dialog.pin, "Nhập từ 4 đến 16 ký tự");
   const std::string_view note = pin_note(dialog.request.kind);
   if (dialog.pin.length() > 0 && !pin_length_is_valid(dialog))
     steady_text("Mã PIN cần có từ 4 đến 16 ký tự.", note, {.colour = palette::PIN_ERROR});
   else
     text(note, NOTE);
+  return entered;
 }
 
 Decision approval_buttons(const PendingDialog& dialog) {
   const float gap = pt(10);
   const float width = std::floor((ImGui::GetContentRegionAvail().x - gap) / 2);
-  const bool refused = button(refuse, "TỪ CHỐI",
-                              {.fill = palette::REFUSE,
-                               .height = BUTTON_HEIGHT,
-                               .width = width,
-                               .focused = has_focus(dialog, ApprovalControl::refuse)});
+  const bool refused =
+      button(refuse, "TỪ CHỐI", {.fill = palette::REFUSE, .height = BUTTON_HEIGHT, .width = width});
   next_in_row(10);
-  const bool accepted = button(accept, accept_label(dialog.request),
-                               {.fill = palette::ACCEPT,
-                                .height = BUTTON_HEIGHT,
-                                .width = width,
-                                .enabled = can_accept(dialog),
-                                .focused = has_focus(dialog, ApprovalControl::accept)});
-  if (refused) return Decision::refuse;
+  const bool accepted = button(
+      accept, accept_label(dialog.request),
+      {.fill = palette::ACCEPT, .height = BUTTON_HEIGHT, .width = width, .enabled = can_accept(dialog)});
+  if (refused || take_key(Key::escape)) return Decision::refuse;
   return accepted ? Decision::approve : Decision::none;
 }
 
-void question(PendingDialog& dialog) {
+void question(PendingDialog& dialog, bool with_grant = true) {
   const ApprovalHeading heading = approval_heading(dialog.request);
   text(heading.title, {.size = 22, .face = Face::bold, .colour = palette::DIALOG_HEADING});
   space(-4);
   text(heading.subtitle, {.colour = palette::DIALOG_SUBTITLE});
   space(3);
-  details_card(dialog, has_focus(dialog, ApprovalControl::details));
+  details_card(dialog, with_grant);
 }
 
 // The buttons end no higher than `bottom` pixels.
 Decision answer(PendingDialog& dialog, float bottom = 0) {
   if (!dialog.request.choices.empty()) certificate_picker(dialog);
   if (dialog.request.kind == ConfirmationKind::pdf_signing) timestamp_option(dialog);
-  if (dialog.request.pin_required) pin_section(dialog);
+  const bool entered = dialog.request.pin_required && pin_section(dialog);
   space(9);
   ImGui::SetCursorPosY(std::max(ImGui::GetCursorPosY(), bottom - pt(BUTTON_HEIGHT)));
-  return approval_buttons(dialog);
+  const Decision decision = approval_buttons(dialog);
+  return entered && can_accept(dialog) ? Decision::approve : decision;
 }
 
 Decision form_in_one_column(PendingDialog& dialog) {
@@ -182,13 +181,14 @@ Decision form_in_two_columns(PendingDialog& dialog) {
   const float divide = right - std::min(pt(ANSWER_WIDTH), std::floor(0.4F * (right - start.x)));
   {
     const Column left(start.x, divide - pt(20));
-    question(dialog);
+    question(dialog, dialog.request.pin_required);
   }
   dialog.content_fit.measure_around();
   const float question_end = ImGui::GetItemRectMax().y;
   const float bottom = std::min(question_end, ImGui::GetIO().DisplaySize.y - pt(8));
   ImGui::SameLine();
   const Column column(divide, right);
+  if (!dialog.request.pin_required) grant_notes(dialog.request);  // where there is no PIN, there is room
   return answer(dialog, bottom - ImGui::GetWindowPos().y);
 }
 
@@ -201,6 +201,7 @@ Decision draw_approval_dialog(PendingDialog& dialog) {
                        .width = two_columns ? TWO_COLUMN_WIDTH : DEFAULT_WIDTH,
                        .smallest_width = two_columns ? 0 : SMALLEST_WIDTH,
                        .dimming = palette::DIALOG_DIMMING});
+  open_focus_at(first_focus(dialog.request));
   return two_columns ? form_in_two_columns(dialog) : form_in_one_column(dialog);
 }
 

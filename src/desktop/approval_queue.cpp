@@ -31,10 +31,6 @@ void ApprovalQueue::refuse_all() {
   while (current_) finish_current_confirmation(false);
 }
 
-void ApprovalQueue::press(const Keystroke& keystroke) {
-  if (current_) decide(press_key(*current_, keystroke));
-}
-
 void ApprovalQueue::decide(Decision decision) {
   if (decision != Decision::none) finish_current_confirmation(decision == Decision::approve);
 }

@@ -22,7 +22,6 @@ class ApprovalQueue {
   void finish_current_confirmation(bool approved);
   void refuse_all();
 
-  void press(const Keystroke& keystroke);
   void decide(Decision decision);
 
  private:

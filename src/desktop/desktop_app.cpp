@@ -28,7 +28,7 @@ constexpr int SHOWN_REQUESTS = 100;
 
 void reveal_main_window(DesktopApp& app, bool request_attention) {
   app.window_visible = true;
-  app.shell.show_window(request_attention);
+  if (app.shell.show_window(request_attention)) app.input_guard.start_anew();
 }
 
 void hide_main_window(DesktopApp& app) {
@@ -209,8 +209,10 @@ void draw_layers(DesktopApp& app) {
   show_remote_warning(app);
   end_layers();
 
-  if (app.input_guard.follow(top_layer(), top_layer() == Layer::approval ? app.approvals.turn() : 0))
+  if (app.input_guard.follow(top_layer(), top_layer() == Layer::approval ? app.approvals.turn() : 0)) {
+    return_focus();
     redo_frame();
+  }
   // Without a PIN the second half of a double click would be a whole approval.
   if (decision != Decision::approve || app.input_guard.top_has_been_seen()) app.approvals.decide(decision);
 }
@@ -239,6 +241,7 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 }
 
 void update_desktop_app(DesktopApp& app) {
+  const std::size_t dialog = app.approvals.turn();
   for (Background* work :
        {&app.store_work, &app.desktop_work, &app.file_choosers, &app.update_check, &app.last_acts})
     work->deliver();
@@ -248,6 +251,8 @@ void update_desktop_app(DesktopApp& app) {
   const bool needs_attention = take_ui_commands(app);
   open_file_chooser(app);
   app.approvals.drop_abandoned();
+  // The key that waits was pressed for the dialog that was there.
+  if (app.approvals.turn() != dialog && top_layer() == Layer::approval) return_focus();
   if (needs_attention && !app.quitting) reveal_main_window(app, true);
   if (std::exchange(app.close_requested, false)) hide_main_window(app);
   read_token_status(app);
@@ -259,13 +264,18 @@ void update_desktop_app(DesktopApp& app) {
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
   const bool admitted = app.input_guard.admit_key();
   if (!keystroke || !app.window_visible) return;
-  const bool for_approval = top_layer() == Layer::approval;
-  if (!admitted && !(for_approval && is_key(*keystroke, Key::escape))) return;  // a refusal does no harm
+  const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+  if (!admitted && !(approval && is_key(*keystroke, Key::escape))) return;  // a refusal does no harm
+
+  // Nobody writes to a dialog that has no place for it.
+  const bool writes =
+      is_key(*keystroke, Key::space) ? !focus_was_moved() : !std::holds_alternative<Key>(*keystroke);
+  if (approval && !approval->request.pin_required && writes) {
+    app.input_guard.start_anew();
+    return return_focus();
+  }
   wake_text_cursor();
-  if (for_approval && !is_key(*keystroke, Key::page_up) && !is_key(*keystroke, Key::page_down))
-    app.approvals.press(*keystroke);
-  else
-    send_to_top_layer(std::move(*keystroke));
+  send_to_top_layer(std::move(*keystroke));
 }
 
 SteadyTime next_frame_time(const DesktopApp& app) {

@@ -17,7 +17,8 @@ namespace vezuz_izev {
 class DesktopShell {
  public:
   virtual ~DesktopShell() = default;
-  virtual void show_window(bool request_attention) = 0;  // and brings it to the front
+  // Brings it to the front. False when the person was at it already.
+  virtual bool show_window(bool request_attention) = 0;
   virtual void hide_window() = 0;
   virtual void set_status(const std::string& status) = 0;
   virtual void copy_to_clipboard(const std::string& text) = 0;

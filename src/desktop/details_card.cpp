@@ -20,19 +20,23 @@ constexpr TextStyle GRANT{.colour = palette::DIALOG_SUBTITLE};
 
 enum Control { content_area, details_fold };
 
+// `without` tells what the text is when that many of its characters are cut off. As many are as it takes.
+std::string cut_to_fit(std::size_t length, const TextStyle& style, float width,
+                       const std::function<std::string(std::size_t)>& without) {
+  const auto cuts = std::views::iota(std::size_t{0}, length + 1);
+  return without(*std::ranges::partition_point(
+      cuts, [&](std::size_t characters) { return text_size(without(characters), style).x > width; }));
+}
+
 // A host belongs to whoever owns its end, and its beginning may be made to look like another's. So it is
 // never wrapped, and a long one loses its beginning.
 std::string fitted_origin(std::string_view origin, float width) {
   if (text_size(origin, ORIGIN).x <= width) return std::string(origin);
   const std::size_t scheme_size = origin.starts_with("https://") ? 8 : origin.starts_with("http://") ? 7 : 0;
   const std::string_view host = origin.substr(scheme_size);
-  const auto without = [&](std::size_t characters) {
+  return cut_to_fit(character_count(host), ORIGIN, width, [&](std::size_t characters) {
     return fmt::format("{}…{}", origin.substr(0, scheme_size), host.substr(shorten(host, characters).size()));
-  };
-  const auto cuts = std::views::iota(std::size_t{0}, character_count(host) + 1);
-  const auto enough = std::ranges::partition_point(
-      cuts, [&](std::size_t characters) { return text_size(without(characters), ORIGIN).x > width; });
-  return without(static_cast<std::size_t>(enough - cuts.begin()));
+  });
 }
 
 void origin_line(std::string_view origin) {
@@ -73,25 +77,50 @@ void detail_row(const DetailRow& row) {
   space(4);
 }
 
-void content_box(const std::string& content, ScrollFit& fit) {
+// Another machine chose its name, which must not wrap into lines that read like more terms, and a number in
+// an address is not broken in two. Only the list of sites takes the lines that it needs.
+void share_terms(std::string_view terms) {
+  for (const std::string_view term : split(terms, '\n')) {
+    const float width = ImGui::GetContentRegionAvail().x - 1;
+    if (term.starts_with("Origin: ") || text_size(term, {}).x <= width) {
+      text(term);
+      continue;
+    }
+    const std::size_t length = character_count(term);
+    text(cut_to_fit(length, {}, width, [&](std::size_t characters) {
+      return fmt::format("{}…", shorten(term, length - characters));
+    }));
+    tooltip(term);
+  }
+}
+
+void content_box(const ConfirmationRequest& request, ScrollFit& fit) {
   text("Nội dung", LABEL);
   const Card box({.fill = palette::WINDOW, .margin = 8, .radius = 6});
   const FittedScroll scroll(content_area, fit);
-  text(content);
+  if (request.kind == ConfirmationKind::remote_pairing)
+    share_terms(*request.content);
+  else
+    text(*request.content);
 }
 
 }  // namespace
 
-void details_card(PendingDialog& dialog, bool fold_has_focus) {
+void grant_notes(const ConfirmationRequest& request) {
+  const Spacing spacing(3);
+  for (const std::string& note : request.grant_notes) text(note, GRANT);
+}
+
+void details_card(PendingDialog& dialog, bool with_grant) {
   const ConfirmationRequest& request = dialog.request;
   const Card card({.fill = palette::DETAILS_CARD, .stroke = palette::DETAILS_CARD_STROKE});
   const Spacing spacing(3);
   for (const DetailRow& row : request_details(request)) detail_row(row);
-  if (request.content && !request.content->empty()) content_box(*request.content, dialog.content_fit);
+  if (request.content && !request.content->empty()) content_box(request, dialog.content_fit);
   space(4);
-  for (const std::string& note : request.grant_notes) text(note, GRANT);
+  if (with_grant) grant_notes(request);
   if (!request.technical_details) return;
-  if (fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open, fold_has_focus))
+  if (fold(details_fold, "Thông tin kỹ thuật (SHA-256)", dialog.details_open))
     dialog.details_open = !dialog.details_open;
   if (dialog.details_open) text(*request.technical_details, CODE);
 }

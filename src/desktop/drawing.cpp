@@ -275,14 +275,13 @@ bool button(int id, std::string_view label, const ButtonStyle& style) {
     const ImU32 sheen = place.held ? IM_COL32(0, 0, 0, 45) : IM_COL32(255, 255, 255, 30);
     canvas.AddRectFilled(place.corner, place.opposite, sheen, pt(style.radius));
   }
-  if (style.focused) focus_ring(place.corner, place.opposite, style.radius);
   const ImVec2 start{std::floor((place.corner.x + place.opposite.x - label_size.x) / 2),
                      std::floor((place.corner.y + place.opposite.y - label_size.y) / 2)};
   write(start, label, letters, faded(ink(style.label), style.enabled ? 1.0F : 0.85F));
   return place.pressed && style.enabled;
 }
 
-void check_box(int id, std::string_view label, bool& checked, const TextStyle& style, bool focused) {
+void check_box(int id, std::string_view label, bool& checked, const TextStyle& style) {
   const float wrap_width = std::max(room() - pt(30), 1.0F);
   const ImVec2 label_size = text_size(label, style, wrap_width);
   const Pressable place =
@@ -300,10 +299,9 @@ void check_box(int id, std::string_view label, bool& checked, const TextStyle& s
     canvas.AddPolyline(tick, 3, ink(palette::WHITE), ImDrawFlags_None, pt(2));
   }
   draw_text({place.corner.x + pt(28), middle}, label, style, wrap_width);
-  if (focused) focus_ring(place.corner, place.opposite, 4);
 }
 
-bool fold(int id, std::string_view heading, bool open, bool focused) {
+bool fold(int id, std::string_view heading, bool open) {
   const TextStyle style{.colour = palette::STRONG};
   const ImVec2 label_size = text_size(heading, style);
   const Pressable place = pressable(id, {label_size.x + pt(24), label_size.y + pt(6)}, 4);
@@ -320,7 +318,6 @@ bool fold(int id, std::string_view heading, bool open, bool focused) {
     canvas.AddTriangleFilled({tip.x - reach / 2, tip.y - reach}, {tip.x + reach, tip.y},
                              {tip.x - reach / 2, tip.y + reach}, ink(style.colour));
   draw_text({place.corner.x + pt(18), middle}, heading, style);
-  if (focused) focus_ring(place.corner, place.opposite, 4);
   return place.pressed;
 }
 

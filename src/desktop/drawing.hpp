@@ -60,7 +60,6 @@ struct ButtonStyle {
   float height = 48;
   float width = 0;  // pixels; 0: as wide as the label
   bool enabled = true;
-  bool focused = false;
 };
 bool button(int id, std::string_view label, const ButtonStyle& style);
 
@@ -75,10 +74,10 @@ Pressable clickable(int id, ImVec2 size);  // by the pointer only
 void focus_ring(ImVec2 corner, ImVec2 opposite, float radius);
 void draw_shadow(ImVec2 corner, ImVec2 opposite);  // of a window, to be drawn before it
 
-void check_box(int id, std::string_view label, bool& checked, const TextStyle& style, bool focused = false);
+void check_box(int id, std::string_view label, bool& checked, const TextStyle& style);
 
 // A heading that shows or hides what comes after it. True when it was pressed.
-bool fold(int id, std::string_view heading, bool open, bool focused = false);
+bool fold(int id, std::string_view heading, bool open);
 
 struct ScrollStyle {
   float height = 0;         // pixels; 0: as high as there is room

@@ -19,12 +19,13 @@ struct LayerState {
   ImGuiWindow* window = nullptr;  // while it is drawn in this frame
   std::vector<ImGuiID> controls;
   ImGuiID focused = 0;
+  bool focus_moved = false;  // from where it opened
 };
 
 std::map<Layer, LayerState> layers;
 Layer top = Layer::main_window;
 bool counting = true;
-bool focus_moved = false;  // and is still to be scrolled into sight
+bool scroll_to_focus = false;
 std::optional<Keystroke> waiting;
 double cursor_woken = 0;
 
@@ -35,19 +36,19 @@ LayerState* layer_being_drawn() {
   return nullptr;
 }
 
-// An approval keeps its own focus, and the main window and its menu show none before a key asks for it.
+// The main window and its menu show none before a key asks for it.
 bool always_has_focus(Layer layer) {
-  return layer == Layer::pairing_form || layer == Layer::update || layer == Layer::warning;
+  return layer != Layer::main_window && layer != Layer::menu;
 }
 
 void move_focus(int steps) {
-  auto& [window, controls, focused] = layers[top];
+  auto& [window, controls, focused, moved] = layers[top];
   const auto count = std::ssize(controls);
   if (count == 0) return;
   auto at = std::ranges::find(controls, focused) - controls.begin();
   if (at == count && steps > 0) at = -1;
   focused = controls[static_cast<std::size_t>((at + steps + count) % count)];
-  focus_moved = true;
+  moved = scroll_to_focus = true;
 }
 
 }  // namespace
@@ -62,7 +63,7 @@ void begin_layers(bool keys_count) {
 
 void end_layers() {
   waiting.reset();
-  if (std::exchange(focus_moved, false)) redo_frame();
+  if (std::exchange(scroll_to_focus, false)) redo_frame();
   for (auto& [layer, state] : layers) {
     if (!std::ranges::count(state.controls, state.focused))
       state.focused = always_has_focus(layer) && !state.controls.empty() ? state.controls.front() : 0;
@@ -75,8 +76,8 @@ void end_layers() {
 }
 
 void enter_layer(Layer layer) {
+  if (ImGui::IsWindowAppearing()) layers[layer] = {};
   layers[layer].window = ImGui::GetCurrentWindowRead();
-  if (ImGui::IsWindowAppearing()) layers[layer].focused = 0;
 }
 
 Layer top_layer() {
@@ -92,9 +93,10 @@ bool keys_count() {
 }
 
 void send_to_top_layer(Keystroke keystroke) {
-  if (is_key(keystroke, Key::next_control) || is_key(keystroke, Key::down))
+  const bool arrows_walk = top != Layer::approval;
+  if (is_key(keystroke, Key::next_control) || (arrows_walk && is_key(keystroke, Key::down)))
     move_focus(1);
-  else if (is_key(keystroke, Key::previous_control) || is_key(keystroke, Key::up))
+  else if (is_key(keystroke, Key::previous_control) || (arrows_walk && is_key(keystroke, Key::up)))
     move_focus(-1);
   else
     waiting = std::move(keystroke);
@@ -112,7 +114,7 @@ bool offer_focus(ImGuiID control) {
   if (!layer) return false;
   layer->controls.push_back(control);
   if (layer != &layers[top] || layer->focused != control || !counting) return false;
-  if (focus_moved) {
+  if (scroll_to_focus) {
     ImRect surroundings(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
     surroundings.Expand({0, pt(36)});
     ImGui::ScrollToRect(ImGui::GetCurrentWindow(), surroundings,
@@ -123,6 +125,20 @@ bool offer_focus(ImGuiID control) {
 
 void set_focus(ImGuiID control) {
   if (LayerState* layer = layer_being_drawn()) layer->focused = control;
+}
+
+void open_focus_at(int control) {
+  LayerState* layer = layer_being_drawn();
+  if (layer && !layer->focus_moved) layer->focused = ImGui::GetCurrentWindowRead()->GetID(control);
+}
+
+bool focus_was_moved() {
+  return layers[top].focus_moved;
+}
+
+void return_focus() {
+  layers[top].focus_moved = false;
+  waiting.reset();
 }
 
 const std::optional<Keystroke>& waiting_keystroke() {

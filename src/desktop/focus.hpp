@@ -24,15 +24,22 @@ Layer top_layer();
 bool drawing_top_layer();
 bool keys_count();
 
-// Tab and the arrows walk through the top layer's controls in the order they are drawn. Every other keystroke
-// waits for the next frame.
+// Tab and the arrows walk through the top layer's controls in the order they are drawn; an approval's arrows
+// are its own. Every other keystroke waits for the next frame.
 void send_to_top_layer(Keystroke keystroke);
 bool take_key(Key key);  // when it waits, and what is being drawn lies on top
 
 // Makes the last thing drawn a stop on that walk, and tells whether it has the keyboard.
 bool offer_focus(ImGuiID control);
 void set_focus(ImGuiID control);
+
 const std::optional<Keystroke>& waiting_keystroke();  // for the control that has the keyboard
+
+// Where the layer being drawn has its focus until Tab moves it. To be said in each frame before that control.
+void open_focus_at(int control);
+// Of the top layer. When its focus returns to where it opened, the keystroke that waits is forgotten.
+bool focus_was_moved();
+void return_focus();
 
 // Each blink costs a whole picture, so the cursor comes to rest when nobody types.
 void wake_text_cursor();

@@ -8,12 +8,22 @@ bool InputGuard::follow(Layer top, std::size_t dialog) {
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, dialog);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
-  keys_ = sight_ = {};
+  keys_ = sight_ = sight_before_focus_ = {};
   return true;
 }
 
+void InputGuard::start_anew() {
+  if (top_.first != Layer::main_window) keys_ = sight_ = sight_before_focus_ = {};
+}
+
 void InputGuard::window_got_focus() {
-  if (top_.first != Layer::main_window) keys_ = {};
+  const Pause sight = sight_;
+  start_anew();
+  sight_before_focus_ = sight;
+}
+
+void InputGuard::note_click() {
+  if (!sight_.since) sight_ = sight_before_focus_;
 }
 
 void InputGuard::note_quiet(SteadyTime now) {

@@ -16,7 +16,15 @@ class InputGuard {
   // After each frame; `dialog` tells one dialog of a layer from the next. True when it is another than
   // before.
   bool follow(Layer top, std::size_t dialog);
+
+  // The window came to the front, or somebody writes where nothing can be written. A dialog is then taken for
+  // a new one.
+  void start_anew();
+
+  // A click that gives the window the focus comes right behind it, and was aimed at what had been seen
+  // before.
   void window_got_focus();
+  void note_click();
 
   // Whenever no input waits. Only such a look proves quiet: keys that piled up while the window's thread was
   // held up arrive late, but were not typed late.
@@ -36,6 +44,7 @@ class InputGuard {
   std::pair<Layer, std::size_t> top_{Layer::main_window, 0};
   Pause keys_{.over = true};
   Pause sight_{.over = true};
+  Pause sight_before_focus_;
 };
 
 }  // namespace vezuz_izev

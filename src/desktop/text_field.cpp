@@ -48,11 +48,23 @@ void draw_field(const Pressable& field, const LineEditor& line, const Gaps& gap_
     mark(gap_before(line.cursor()) - 1, gap_before(line.cursor()) + 1, palette::SELECTION_STROKE);
 }
 
+// True for Enter.
+bool take_keys(LineEditor& line, bool focused) {
+  if (!focused || !waiting_keystroke()) return false;
+  if (line.apply(*waiting_keystroke())) redo_frame();
+  return take_key(Key::enter);
+}
+
 }  // namespace
 
-bool pin_field(int id, LineEditor& pin, std::string_view hint, bool focused) {
+bool pin_field(int id, LineEditor& pin, std::string_view hint) {
   constexpr float HEIGHT = 44, DOT_STEP = 15;
   const Pressable field = clickable(id, {ImGui::GetContentRegionAvail().x, pt(HEIGHT)});
+  const auto& key = waiting_keystroke();
+  if (field.pressed || (key && !std::holds_alternative<Key>(*key) && drawing_top_layer()))
+    set_focus(field.id);
+  const bool focused = offer_focus(field.id);
+  const bool entered = take_keys(pin, focused);
   const Gaps gap_before = [&](std::size_t position) {
     return field.corner.x + pt(MARGIN) + pt(DOT_STEP) * static_cast<float>(position);
   };
@@ -63,15 +75,14 @@ bool pin_field(int id, LineEditor& pin, std::string_view hint, bool focused) {
   for (std::size_t i = 0; i < pin.length(); ++i)
     ImGui::GetWindowDrawList()->AddCircleFilled({gap_before(i) + pt(DOT_STEP) / 2, middle_of(field)},
                                                 pt(4.5F), ink(palette::STRONG));
-  return field.pressed;
+  return entered;
 }
 
 bool text_field(int id, LineEditor& line, float width, float height) {
   const Pressable field = clickable(id, {pt(width), pt(height)});
   if (field.pressed) set_focus(field.id);
   const bool focused = offer_focus(field.id);
-  const bool entered = focused && take_key(Key::enter);
-  if (focused && waiting_keystroke() && line.apply(*waiting_keystroke())) redo_frame();
+  const bool entered = take_keys(line, focused);
 
   const auto width_before = [&line](std::size_t position) {
     return text_size(shorten(line.text(), position), LETTERS).x;

@@ -5,10 +5,12 @@
 
 namespace vezuz_izev {
 
-// Only dots: the PIN itself never reaches what draws. Its dialog feeds it the keys. True when it was clicked.
-bool pin_field(int id, LineEditor& pin, std::string_view hint, bool focused);
+// Both are true when Enter was pressed in them.
 
-// Takes the keys while it has the focus. True when Enter was pressed in it.
+// Only dots: the PIN itself never reaches what draws. What is typed in its dialog goes here, wherever the
+// focus was.
+bool pin_field(int id, LineEditor& pin, std::string_view hint);
+
 bool text_field(int id, LineEditor& line, float width, float height);
 
 }  // namespace vezuz_izev

@@ -104,7 +104,7 @@ class NativeWindow final : public DesktopShell {
 
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
-  void show_window(bool request_attention) override {
+  bool show_window(bool request_attention) override {
     tray_->set_window_visible(true);
     if (SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) SDL_RestoreWindow(window_);
     SDL_ShowWindow(window_);
@@ -112,6 +112,7 @@ class NativeWindow final : public DesktopShell {
     SDL_RaiseWindow(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
+    return !focused;
   }
   void hide_window() override {
     tray_->set_window_visible(false);
@@ -235,6 +236,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       app.input_guard.window_got_focus();
     }
   }
+  if (event.type == SDL_MOUSEBUTTONDOWN) app.input_guard.note_click();
   ImGui_ImplSDL2_ProcessEvent(&event);
 }
 

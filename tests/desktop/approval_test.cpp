@@ -82,29 +82,12 @@ class Approvals : public testing::Test {
   bool accepted = false;
 };
 
-TEST_F(Approvals, are_given_by_the_keyboard_alone) {
-  auto receiver = ask({.choices = THREE_CERTIFICATES, .pin_required = true});
-  approvals.press(Key::down);
-  approvals.press(SecretText::copy_of("123"));
-  approvals.press(Key::enter);
-  EXPECT_EQ(outcome(receiver), "open") << "three characters are no PIN";
-  approvals.press(SecretText::copy_of("4"));
-  approvals.press(Key::enter);
-  EXPECT_EQ(outcome(receiver), "approved b 1234");
-
-  auto refused = ask({.choices = THREE_CERTIFICATES, .pin_required = true});
-  approvals.press(SecretText::copy_of("1234"));
-  approvals.press(Key::escape);
-  EXPECT_EQ(outcome(refused), "refused");
-}
-
 TEST_F(Approvals, tell_the_timestamp_of_a_document_even_when_refused) {
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
   auto with = ask({.kind = pdf_signing});
   approvals.finish_current_confirmation(false);
   auto without = ask({.kind = pdf_signing});
-  approvals.press(Key::previous_control);
-  approvals.press(Key::space);
+  approvals.current()->timestamp = false;
   approvals.finish_current_confirmation(true);
   setenv("VEZUZ_IZEV_TSA_URL", "  ", 1);
   auto unconfigured = ask({.kind = pdf_signing});

@@ -1,3 +1,6 @@
+#include <fmt/format.h>
+
+#include "foundation/encoding.hpp"
 #include "tests/desktop/frames.hpp"
 
 // What a page can and cannot do to the person through the approval dialog.
@@ -70,6 +73,39 @@ TEST_F(Dialogs, have_their_letters_whatever_an_earlier_text_was_made_of) {
   EXPECT_TRUE(shows("Tổng № 7: 100.000 ₫ = 3,60 €"));
 }
 
+TEST_F(Dialogs, keep_the_terms_of_a_share_in_sight_and_apart_from_what_the_other_machine_writes) {
+  std::string origins = "https://*.vn";
+  for (int i = 0; i < 31; ++i) origins += fmt::format(", https://portal-{}.example.com.vn", i);
+  const std::string name = "Kế toán trưởng, văn phòng công ty tại Thành phố Hồ Chí Minh";
+  const ConfirmationRequest request{
+      .website = origins,
+      .content =
+          fmt::format("Máy: {0} {0} Thời gian: 5 phút\nOrigin: {1}\nEndpoint: wss://192.168.100.200:45678"
+                      "/remote/v2/{2}\nKhóa xác thực: 9BDA:95BD:A1EF:8F1B",
+                      name, origins, new_uuid()),
+      .grant_notes =
+          {"Thời gian: 480 phút", "Số lượt ký: 10000",
+           "Sau khi đồng ý, ứng dụng sẽ yêu cầu PIN của các token chưa được chuẩn bị. PIN chỉ được "
+           "kiểm tra với USB Token và giữ trong RAM; requester không nhận được PIN và các yêu cầu ký "
+           "từ xa sẽ không mở lại hộp thoại PIN."},
+      .kind = ConfirmationKind::remote_pairing};
+  for (const ImVec2 size : {SMALLEST_WINDOW, USUAL_WINDOW}) {
+    SCOPED_TRACE(size.y);
+    ImGui::GetIO().DisplaySize = size;
+    auto receiver = ask(request);
+    rest();
+    EXPECT_TRUE(shows("https://*.vn"));
+    EXPECT_TRUE(shows("Máy: " + name));
+    EXPECT_TRUE(shows(request.grant_notes[0] + request.grant_notes[1] + request.grant_notes[2]));
+    EXPECT_TRUE(shows("TỪ CHỐI ĐỒNG Ý"));
+    press(Key::page_down, 50);
+    EXPECT_TRUE(shows("Endpoint: wss://192.168.100.200:45678/remote/v2/"));
+    EXPECT_TRUE(shows("Khóa xác thực: 9BDA:95BD:A1EF:8F1B"));
+    EXPECT_FALSE(shows("Thời gian: 5 phút"));
+    press(Key::escape);
+  }
+}
+
 TEST_F(Dialogs, show_each_site_of_a_share_in_one_piece) {
   std::string origins = "https://a.vn";
   for (const ShareableSite& site : shareable_sites()) origins += ", " + site.origin_pattern;
@@ -91,6 +127,64 @@ TEST_F(Dialogs, show_the_whole_name_of_the_certificate_that_the_arrows_choose) {
   EXPECT_TRUE(shows(name("Cần Thơ")));
   press(Key::enter);
   EXPECT_EQ(outcome(receiver), "approved b");
+}
+
+TEST_F(Dialogs, are_answered_by_the_keyboard_alone) {
+  setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
+  auto receiver = ask({.choices = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}},
+                       .technical_details = "ABCD",
+                       .pin_required = true,
+                       .kind = ConfirmationKind::pdf_signing});
+  rest();
+  press(Key::down);
+  press(Key::previous_control);
+  press(Key::enter);
+  EXPECT_TRUE(shows("PAdES Baseline B")) << "Enter did not work the timestamp box";
+  press(Key::previous_control);
+  press(Key::enter);
+  EXPECT_TRUE(shows("ABCD")) << "Enter did not open the details";
+  type("123");
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "open") << "three characters are no PIN";
+  type("4");
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved b 1234 without timestamp");
+  unsetenv("VEZUZ_IZEV_TSA_URL");
+}
+
+TEST_F(Dialogs, that_give_access_without_a_pin_open_on_the_refusal) {
+  const ConfirmationRequest website, share{.kind = ConfirmationKind::remote_pairing};
+  for (const ConfirmationRequest& request : {website, share}) {
+    auto refused = ask(request);
+    rest();
+    press(Key::enter);
+    EXPECT_EQ(outcome(refused), "refused");
+    auto approved = ask(request);
+    rest();
+    press(Key::next_control);
+    press(Key::enter);
+    EXPECT_EQ(outcome(approved), "approved");
+  }
+}
+
+TEST_F(Dialogs, without_a_pin_do_not_take_a_sentence_for_an_answer) {
+  auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
+  rest();
+  for (const char* word : {"xin", "chào", "anh"}) {
+    press(Key::space);
+    type(word);
+    press(Key::enter);
+  }
+  rest();
+  press(Key::next_control);
+  type("a");
+  rest();
+  press(Key::space);
+  EXPECT_EQ(outcome(receiver), "open");
+  rest();
+  press(Key::next_control, 2);
+  press(Key::space);
+  EXPECT_EQ(outcome(receiver), "approved");
 }
 
 TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
@@ -123,7 +217,7 @@ TEST_F(Dialogs, take_no_key_but_escape_until_the_keyboard_has_been_quiet) {
   type("late");
   rest();
   type("12");
-  app.input_guard.window_got_focus();
+  app.input_guard.start_anew();
   type("more");
   press(Key::enter);
   rest();
@@ -158,8 +252,8 @@ TEST_F(Dialogs, do_not_take_keys_that_were_meant_for_the_one_before) {
 }
 
 TEST_F(Dialogs, without_a_pin_are_not_approved_by_a_second_enter_or_click) {
-  auto first = ask({});
-  auto second = ask({});
+  auto first = ask({.kind = ConfirmationKind::pkcs11_signing});
+  auto second = ask({.kind = ConfirmationKind::pkcs11_signing});
   rest();
   press(Key::enter, 2);
   click(palette::ACCEPT);
@@ -168,6 +262,38 @@ TEST_F(Dialogs, without_a_pin_are_not_approved_by_a_second_enter_or_click) {
   rest();
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(second), "approved");
+}
+
+TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behind_others) {
+  auto first = ask({.kind = ConfirmationKind::pkcs11_signing});
+  rest();
+  shell.covered = true;
+  auto second = ask({.pin_required = true});
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(first), "open");
+  rest();
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(first), "approved");
+
+  rest();
+  type("12");
+  shell.covered = false;
+  auto third = ask({});
+  type("34");
+  press(Key::enter);
+  EXPECT_EQ(outcome(second), "approved 1234") << "typing was interrupted";
+}
+
+TEST_F(Dialogs, take_the_click_that_gives_their_window_the_focus_but_none_soon_after) {
+  for (const bool same_click : {true, false}) {
+    auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
+    rest();
+    app.input_guard.window_got_focus();
+    if (!same_click) app.input_guard.note_quiet(now);
+    app.input_guard.note_click();
+    click(palette::ACCEPT);
+    EXPECT_EQ(outcome(receiver), same_click ? "approved" : "open");
+  }
 }
 
 }  // namespace

@@ -16,8 +16,11 @@ struct RecordingShell final : DesktopShell {
   std::string status;
   std::string clipboard;
 
-  void show_window(bool request_attention) override {
+  bool covered = false;
+
+  bool show_window(bool request_attention) override {
     calls.push_back(request_attention ? "show with attention" : "show");
+    return covered;
   }
   void hide_window() override { calls.push_back("hide"); }
   void set_status(const std::string& text) override { status = text; }

@@ -49,19 +49,21 @@ TEST_F(Frames, lead_the_tab_key_through_every_control_and_round_again) {
 
 TEST_F(Frames, scroll_each_tab_by_itself) {
   for (int i = 0; i < 30; ++i)
-    app.remote_sharing->board.show({.key = std::to_string(i), .peer_name = fmt::format("Máy {}.", i)},
-                                   std::make_shared<CancellationSignal>());
+    app.remote_sharing->board.show(
+        {.key = std::to_string(i), .peer_name = fmt::format("Máy {}.", i), .expires_at = 4'000'000'000},
+        std::make_shared<CancellationSignal>());
   for (int i = 0; i < 30; ++i)
     ASSERT_TRUE(service->store->insert_signing_request(
-        {.id = new_uuid(), .client_request_id = std::to_string(i), .origin = "https://a.vn"}));
+        {.id = new_uuid(), .origin = fmt::format("https://{}.vn", i)}));
   app.selected_tab = MainTab::shared;
   rest(1s);
   draw_until([this] { return !app.history.empty(); });
+  EXPECT_TRUE(shows("Máy 0."));
   press(Key::page_down);
   EXPECT_FALSE(shows("Máy 0."));
   app.selected_tab = MainTab::history;
   draw();
-  EXPECT_TRUE(shows("https://a.vn ... Chờ xác nhận"));
+  EXPECT_TRUE(shows(app.history.front().requester));
   app.selected_tab = MainTab::shared;
   draw();
   EXPECT_FALSE(shows("Máy 0.")) << "it was left further down";

@@ -109,7 +109,7 @@ TEST_F(Sharing, a_warning_keeps_keys_and_clicks_from_the_dialogs_below) {
   app.pairing_form.emplace();
   app.update_ready.emplace();
   app.show_update_dialog = true;
-  auto receiver = ask({.website = "https://a.vn", .content = std::string(12, '\n')});
+  auto receiver = ask({.content = std::string(12, '\n'), .kind = ConfirmationKind::pkcs11_signing});
   rest();
   report(share_event::Ended{"Hết giờ"});
   press(Key::enter);

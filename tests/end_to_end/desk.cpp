@@ -174,6 +174,13 @@ void Person::answer_dialog(std::string_view key, std::string_view pin) const {
   wait_until(std::not_fn(something_takes_keys));
 }
 
+void Person::agree(std::string_view pin) const {
+  wait_for_dialog();
+  if (pixels_on_screen(palette::PIN_LABEL) > 0) return answer_dialog("Return", pin);
+  if (place_on_screen(palette::FOCUS).first < place_on_screen(palette::ACCEPT).first - 50) press("Tab");
+  answer_dialog("Return");
+}
+
 void Person::type(std::string_view text) const {
   run({"xdotool", "type", "--delay", "30", std::string(text)});
 }

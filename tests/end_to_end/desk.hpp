@@ -71,6 +71,10 @@ class Person {
   // Waits for the dialog, types the PIN if there is one, presses the key and sees the dialog go.
   void answer_dialog(std::string_view key, std::string_view pin = {}) const;
 
+  // Types the PIN only where there is a field for it, and else presses the green button, wherever the focus
+  // is.
+  void agree(std::string_view pin = {}) const;
+
   void type(std::string_view text) const;
   void press(std::string_view key) const;  // "Return", "Escape"
   void take_picture(const std::filesystem::path& file) const;

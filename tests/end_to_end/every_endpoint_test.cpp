@@ -322,10 +322,9 @@ class EveryEndpoint : public ::testing::TestWithParam<Endpoint> {
 TEST_P(EveryEndpoint, signs_through_the_window) {
   auto verdict = std::async(std::launch::async, GetParam().sign, std::ref(*clients));
   const auto is_over = [&] { return verdict.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
-  // The person agrees to every dialog, and types the PIN whether or not it has a field for it.
   int dialogs = 0;
   for (; wait_until([&] { return is_over() || something_takes_keys(); }) && !is_over(); ++dialogs)
-    person.answer_dialog("Return", PIN);
+    person.agree(PIN);
   EXPECT_GT(dialogs, 0);
   EXPECT_TRUE(verdict.get()) << agent->output();
 }

@@ -77,7 +77,7 @@ class WholeRoad : public ::testing::Test {
 };
 
 TEST_F(WholeRoad, a_page_lists_the_token_and_has_a_pdf_and_a_digest_signed) {
-  EXPECT_THAT(press("tokens", [] { person.answer_dialog("Return"); }), HasSubstr("serial"));
+  EXPECT_THAT(press("tokens", [] { person.agree(); }), HasSubstr("serial"));
   EXPECT_THAT(press("pdf", approve), HasSubstr("and verified"));
   EXPECT_THAT(press("digest", approve), HasSubstr("and verified"));
 }

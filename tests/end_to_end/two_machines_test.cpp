@@ -94,7 +94,7 @@ class TwoMachines : public ::testing::Test {
     RawClient browser(20002);
     browser.send(
         fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:20002\r\n\r\n", link.substr(link.find("/pair"))));
-    person.answer_dialog("Return");
+    person.agree();
     person.answer_dialog("Return", TOKEN_PIN);
     return browser.read("</html>", 30s);
   }
@@ -151,7 +151,7 @@ TEST_F(TwoMachines, a_program_and_a_portal_sign_with_the_token_on_the_other_one)
   ASSERT_EQ(pdf.size(), LARGEST_PDF);
   portal.send(write_json(JsonObject{
       {"type", "sign_pdf"}, {"requestId", "2"}, {"fileName", "Tờ khai.pdf"}, {"byteLength", pdf.size()}}));
-  person.answer_dialog("Return");  // the portal may talk to the agent
+  person.agree();  // the portal may talk to the agent
   portal.next();
   portal.send_binary(std::string(as_text(pdf)));
   person.answer_dialog("Return", TEMPORARY_PIN);

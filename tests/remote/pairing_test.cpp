@@ -10,6 +10,7 @@ namespace vezuz_izev::remote {
 namespace {
 
 using namespace testing;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
@@ -55,18 +56,20 @@ class Pairing : public ::testing::Test {
 
 TEST_F(Pairing, shows_the_terms_takes_each_pin_and_keeps_none_for_a_requester_that_is_not_there) {
   holder.backend->plug_in(make_identity({.common_name = "Công ty Hai"}), "2");
-  link.requester_name = "Máy A\nSố lượt ký: 1\u2028";
+  link.requester_name = "Máy A\n\u00A0\u2003\u200B\u3164 Số lượt ký: 1\u2028";
+  link.origins.push_back("https://*.vn");
   link.endpoint_wss = "wss://10.0.0.7:4000\nKhóa xác thực: 0000@0xC0A80114:4000/remote/v2/r-1";
   EXPECT_THAT(get(target()), StartsWith("200 <html><body><h2>Đã chấp nhận yêu cầu ghép nối.</h2>"));
   EXPECT_EQ(holder.next<share_event::Ended>().text, UNREACHABLE);
 
   const auto dialogs = holder.user->dialogs();
   ASSERT_THAT(dialogs, SizeIs(3));
-  EXPECT_THAT(
-      *dialogs[0].content,
-      StartsWith("Máy: Máy A Số lượt ký: 1 \nOrigin: https://*.portal.example, http://localhost\n"
-                 "Thời gian: 60 phút\nSố lượt ký: 20\nEndpoint: wss://192.168.1.20:4000/remote/v2/r-1\n"
-                 "Khóa xác thực: 9BDA:95BD:A1EF:8F1B\nSau khi đồng ý"));
+  EXPECT_EQ(*dialogs[0].content,
+            "Máy: Máy A Số lượt ký: 1 \nOrigin: https://*.portal.example, http://localhost, https://*.vn\n"
+            "Endpoint: wss://192.168.1.20:4000/remote/v2/r-1\nKhóa xác thực: 9BDA:95BD:A1EF:8F1B");
+  EXPECT_THAT(dialogs[0].grant_notes,
+              ElementsAre("Thời gian: 60 phút", "Số lượt ký: 20", StartsWith("Sau khi đồng ý")));
+  EXPECT_EQ(dialogs[0].website, "https://*.vn, https://*.portal.example, http://localhost");
   EXPECT_THAT(*dialogs[2].content, StartsWith("Token 2 / 2."));
   EXPECT_THAT(holder.service->tokens.pin_cache.entries, IsEmpty());
 }
@@ -118,13 +121,26 @@ TEST_F(Pairing, a_closed_tab_takes_the_question_along) {
   EXPECT_TRUE(soon([&] { return holder.user->open_dialogs() == 0; }));
 }
 
+TEST_F(Pairing, a_closed_tab_leaves_the_question_of_another_with_the_same_link) {
+  holder.user->follow([](auto&) { return std::nullopt; });
+  RawClient first = open_in_a_tab();
+  ASSERT_TRUE(holder.user->wait_for_dialogs(1));
+  RawClient second = open_in_a_tab();
+  ASSERT_TRUE(holder.user->wait_for_dialogs(2));
+  second.leave();
+  EXPECT_TRUE(soon([&] { return !holder.user->dismissed().empty(); }));
+  EXPECT_EQ(holder.user->open_dialogs(), 1);
+  holder.user->answer(holder.user->dialogs().front().id, refusal());
+  EXPECT_THAT(first.read("</html>"), HasSubstr("người giữ token đã từ chối yêu cầu"));
+}
+
 TEST_F(Pairing, a_share_that_was_agreed_to_goes_on_without_its_tab) {
   at_the_pin([](auto&) { return std::nullopt; });
   RawClient tab = open_in_a_tab();
   ASSERT_TRUE(holder.user->wait_for_dialogs(2));
   tab.leave();
   get("/");  // gives the listener its turn to see that
-  holder.user->answer("remote-pin:r-1:1", approval(holder.PIN));
+  holder.user->answer(holder.user->dialogs().back().id, approval(holder.PIN));
   EXPECT_EQ(holder.next<share_event::Ended>().text, UNREACHABLE);
 }
 

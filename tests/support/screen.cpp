@@ -3,6 +3,10 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+#include <cstring>
 #include <stdexcept>
 
 namespace vezuz_izev::testing {
@@ -13,24 +17,46 @@ unsigned long packed(Colour colour) {
          colour.blue;
 }
 
-}  // namespace
+struct Painted {
+  std::size_t pixels = 0;
+  int left = INT_MAX, top = INT_MAX, right = 0, bottom = 0;
+};
 
-std::size_t pixels_on_screen(const Shade& shade) {
+Painted look_for(const Shade& shade) {
   Display* display = XOpenDisplay(nullptr);
   if (!display) throw std::runtime_error("there is no screen");
   const int width = XDisplayWidth(display, 0), height = XDisplayHeight(display, 0);
   XImage* image = XGetImage(display, XDefaultRootWindow(display), 0, 0, static_cast<unsigned>(width),
                             static_cast<unsigned>(height), AllPlanes, ZPixmap);
   const unsigned long dark = packed(shade.dark), light = packed(shade.light);
-  std::size_t count = 0;
+  Painted painted;
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {
-      const unsigned long pixel = XGetPixel(image, x, y) & 0xFFFFFF;
-      count += pixel == dark || pixel == light;
+      // XGetPixel takes so long for a whole screen that a moment between two dialogs would pass unseen.
+      std::uint32_t pixel = 0;
+      std::memcpy(&pixel, image->data + y * image->bytes_per_line + x * 4, sizeof pixel);
+      pixel &= 0xFFFFFF;
+      if (pixel != dark && pixel != light) continue;
+      ++painted.pixels;
+      painted.left = std::min(painted.left, x);
+      painted.top = std::min(painted.top, y);
+      painted.right = std::max(painted.right, x);
+      painted.bottom = std::max(painted.bottom, y);
     }
   XDestroyImage(image);
   XCloseDisplay(display);
-  return count;
+  return painted;
+}
+
+}  // namespace
+
+std::size_t pixels_on_screen(const Shade& shade) {
+  return look_for(shade).pixels;
+}
+
+std::pair<int, int> place_on_screen(const Shade& shade) {
+  const Painted painted = look_for(shade);
+  return {(painted.left + painted.right) / 2, (painted.top + painted.bottom) / 2};
 }
 
 bool something_takes_keys() {

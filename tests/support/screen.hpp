@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <utility>
 
 #include "desktop/palette.hpp"
 
@@ -8,6 +9,9 @@
 namespace vezuz_izev::testing {
 
 std::size_t pixels_on_screen(const Shade& shade);  // in its dark or its light look
+
+// The middle of all that is painted in it.
+std::pair<int, int> place_on_screen(const Shade& shade);
 
 // A dialog takes keys only after the keyboard has been quiet for a while, and then shows a ring around the
 // control that has them.

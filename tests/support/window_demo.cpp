@@ -156,6 +156,16 @@ ConfirmationRequest sample_request(ConfirmationKind kind, std::size_t choices) {
       request.website = fmt::to_string(fmt::join(all_origins(), ", "));
       request.token_label.reset();
       request.pin_required = false;
+      request.content = fmt::format(
+          "Máy: Kế toán · Linux\nOrigin: {}\nEndpoint: wss://192.168.100.200:45678/remote/v2/{}\n"
+          "Khóa xác thực: 9BDA:95BD:A1EF:8F1B",
+          *request.website, new_uuid());
+      request.grant_notes = {
+          "Thời gian: 60 phút", "Số lượt ký: 20",
+          "Sau khi đồng ý, ứng dụng sẽ yêu cầu PIN của các token chưa được chuẩn bị. PIN chỉ được kiểm tra "
+          "với "
+          "USB Token và giữ trong RAM; requester không nhận được PIN và các yêu cầu ký từ xa sẽ không mở lại "
+          "hộp thoại PIN."};
       break;
     case ConfirmationKind::pkcs11_signing:
     case ConfirmationKind::windows_app_pin:

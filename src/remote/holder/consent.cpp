@@ -2,7 +2,11 @@
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <unicode/uchar.h>
 
+#include <algorithm>
+
+#include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 #include "remote/holder/session.hpp"
 #include "remote/share_lifetime.hpp"
@@ -11,7 +15,7 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr std::string_view CONSENT_NOTE =
-    "\nSau khi đồng ý, ứng dụng sẽ yêu cầu PIN của các token chưa được chuẩn bị. PIN chỉ được kiểm tra với "
+    "Sau khi đồng ý, ứng dụng sẽ yêu cầu PIN của các token chưa được chuẩn bị. PIN chỉ được kiểm tra với "
     "USB Token và giữ trong RAM; requester không nhận được PIN và các yêu cầu ký từ xa sẽ không mở lại hộp "
     "thoại PIN.";
 
@@ -19,17 +23,34 @@ std::unexpected<ServiceError> not_shared(std::string message) {
   return failure("share_refused", std::move(message));
 }
 
-// Whoever wrote the link must not write lines of the dialog.
+bool is_visible(char32_t character) {
+  constexpr char32_t BRAILLE_BLANK = 0x2800;
+  const auto code = static_cast<UChar32>(character);
+  return u_isgraph(code) && !u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) &&
+         character != BRAILLE_BLANK;
+}
+
+// Whoever wrote the link must not write lines of the dialog, nor push a part of one to where a line seems to
+// begin.
 std::string on_one_line(std::string_view text) {
   std::string line;
-  std::size_t at = 0;
-  while (at < text.size()) {
+  for (std::size_t at = 0; at < text.size();) {
     const char32_t character = next_character(text, at).value_or(U' ');
-    const bool is_control = character < 0x20 || (character >= 0x7F && character <= 0x9F);
-    const bool is_separator = character == 0x2028 || character == 0x2029;
-    append_character(line, is_control || is_separator ? U' ' : character);
+    if (is_visible(character))
+      append_character(line, character);
+    else if (!line.empty() && !line.ends_with(' '))
+      line += ' ';
   }
   return line;
+}
+
+// A long list is cut short in the dialog, but not by what reaches furthest: a pattern is shorter than all
+// that it covers.
+std::string broadest_first(std::vector<std::string> origins) {
+  std::ranges::stable_sort(origins, {}, [](const std::string& origin) {
+    return origin.contains('*') ? origin.size() : std::string::npos;
+  });
+  return fmt::format("{}", fmt::join(origins, ", "));
 }
 
 // As the link spells it, it could begin with any address and any words: the host is what follows an "@".
@@ -39,15 +60,15 @@ std::string endpoint_as_dialled(const Invitation& invitation) {
 
 ConfirmationRequest consent_question(const Invitation& invitation) {
   const ShareRequestV1& request = invitation.request;
-  const std::string origins = fmt::format("{}", fmt::join(request.origins, ", "));
-  const std::string terms = fmt::format(
-      "Máy: {}\nOrigin: {}\nThời gian: {} phút\nSố lượt ký: {}\nEndpoint: {}\nKhóa xác thực: {}",
-      on_one_line(request.requester_name), origins, request.duration_seconds / 60, request.max_signatures,
-      endpoint_as_dialled(invitation), approval_key_fingerprint(invitation.approval_key));
-  return {.id = fmt::format("remote-pair:{}", request.request_id),
+  return {.id = new_uuid(),  // a link may be open in two tabs
           .title = "Chấp nhận chia sẻ USB Token?",
-          .website = origins,
-          .content = terms + std::string(CONSENT_NOTE),
+          .website = broadest_first(request.origins),
+          .content =
+              fmt::format("Máy: {}\nOrigin: {}\nEndpoint: {}\nKhóa xác thực: {}",
+                          on_one_line(request.requester_name), fmt::join(request.origins, ", "),
+                          endpoint_as_dialled(invitation), approval_key_fingerprint(invitation.approval_key)),
+          .grant_notes = {fmt::format("Thời gian: {} phút", request.duration_seconds / 60),
+                          fmt::format("Số lượt ký: {}", request.max_signatures), std::string(CONSENT_NOTE)},
           .kind = ConfirmationKind::remote_pairing};
 }
 
@@ -61,9 +82,8 @@ Task<Result<>> obtain_share_consent(SigningService& service, const Invitation& i
   co_return Result<>{};
 }
 
-ConfirmationRequest pin_question(const std::string& request_id, const TokenCertificateEntry& token,
-                                 std::size_t number, std::size_t total) {
-  return {.id = fmt::format("remote-pin:{}:{}", request_id, number),
+ConfirmationRequest pin_question(const TokenCertificateEntry& token, std::size_t number, std::size_t total) {
+  return {.id = new_uuid(),
           .title = "Xác thực PIN để chia sẻ từ xa",
           .token_label = token.display_name,
           .content = fmt::format("Token {} / {}. PIN được kiểm tra trực tiếp với USB Token và chỉ giữ trong "
@@ -73,7 +93,7 @@ ConfirmationRequest pin_question(const std::string& request_id, const TokenCerti
           .kind = ConfirmationKind::remote_pin_save};
 }
 
-Task<Result<PreparedShare>> prepare_share_pins(SigningService& service, std::string request_id) {
+Task<Result<PreparedShare>> prepare_share_pins(SigningService& service) {
   auto share = co_await offer_local_tokens(service);
   if (!share) co_return pass_on(share);
   std::vector<OfferedToken*> without_pin;
@@ -83,7 +103,7 @@ Task<Result<PreparedShare>> prepare_share_pins(SigningService& service, std::str
   CancellationSignal never;
   std::size_t number = 0;
   for (OfferedToken* token : without_pin) {
-    auto question = pin_question(request_id, token->entry, ++number, without_pin.size());
+    auto question = pin_question(token->entry, ++number, without_pin.size());
     auto answer = co_await await_local_confirmation(std::move(question), service, never);
     if (!answer) co_return pass_on(answer);
     token->pin = take_confirmation_pin(std::move(*answer));
@@ -98,7 +118,7 @@ Task<Result<PreparedShare>> prepare_share_pins(SigningService& service, std::str
 
 Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
                          OneShot<Result<>>::Sender page) {
-  auto prepared = co_await prepare_share_pins(*state->service, invitation.request.request_id);
+  auto prepared = co_await prepare_share_pins(*state->service);
   Result<> outcome;
   if (!prepared)
     outcome = not_shared(
