@@ -10,7 +10,7 @@ namespace vezuz_izev {
 namespace {
 
 struct NoShell final : DesktopShell {
-  void show_window(bool) override {}
+  bool show_window(bool) override { return true; }
   void hide_window() override {}
   void set_status(const std::string&) override {}
   void copy_to_clipboard(const std::string&) override {}
