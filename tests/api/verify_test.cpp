@@ -190,14 +190,15 @@ class SilentNameServer {
   Descriptor socket_{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
 };
 
-TEST_F(VerifyRoute, keeps_its_time_limit_and_some_threads_while_name_look_ups_hang) {
+TEST_F(VerifyRoute, keeps_its_time_limit_and_serves_others_while_name_look_ups_hang) {
   const SilentNameServer name_server(home / "resolv.conf");
   start(root.pem(), {.verification = 50ms});
   const std::string body =
       about(root.issue({"Person", {"crlDistributionPoints=URI:http://silent.example/"}}));
-  EXPECT_EQ(refusal(ask(body)),
-            "504 verification_timeout: certificate verification did not complete within 25 seconds");
-  EXPECT_TRUE(wait_until([&] { return ask(body).body.contains("too many names are being looked up"); }));
+  for (int i = 0; i < 20; ++i)
+    EXPECT_EQ(refusal(ask(body)),
+              "504 verification_timeout: certificate verification did not complete within 25 seconds");
+  EXPECT_TRUE(wait_until([&] { return ask(about(root)).status == 200; }));
 }
 
 // Eight namesakes of the root, with its key, make every one of the 69,000 candidates reach a signature.

@@ -99,6 +99,7 @@ TEST_F(Frames, show_a_history_of_endless_texts) {
         {.id = new_uuid(), .client_request_id = endless, .origin = "https://" + endless}));
   app.selected_tab = MainTab::history;
   ImGui::GetIO().DisplaySize = {3840, 2160};
+  rest(1s);
   for (const ImGuiBackendFlags graphics_card : {OLD_GRAPHICS_CARD, NEW_GRAPHICS_CARD}) {
     ImGui::GetIO().BackendFlags = graphics_card;
     draw_until([] { return shows("https://iii"); });
