@@ -33,14 +33,6 @@ std::optional<ServiceError> refuse_options(const PdfSignatureOptions& options) {
   return std::nullopt;
 }
 
-std::optional<ServiceError> refuse_document(const PdfForm& form, const PdfSignatureOptions& options) {
-  if (form.forbids_changes)
-    return service_error("invalid_pdf", "PDF is certified or locked against further signatures");
-  if (form.has_signature && options.refuse_signed_document)
-    return service_error("invalid_pdf", "PDF contains an existing digital signature");
-  return std::nullopt;
-}
-
 struct SignatureDictionary {
   std::string text;
   std::size_t byte_range;  // offsets within the text
@@ -83,7 +75,8 @@ Result<PreparedPdf> prepare_pdf_signature(Bytes pdf, const PdfSignatureOptions& 
 
   auto document = PdfDocument::read(as_text(pdf), options.field_name);
   if (!document) return pass_on(document);
-  if (auto refusal = refuse_document(document->form, options)) return std::unexpected(*refusal);
+  if (document->form.forbids_changes)
+    return failure("invalid_pdf", "PDF is certified or locked against further signatures");
   const auto field = SignatureField::choose(*document, options);
   if (!field) return pass_on(field);
 

@@ -30,8 +30,7 @@ struct PdfSignatureOptions {
   UtcTime signing_time;
   std::size_t contents_reserve = 16384;  // bytes for the CMS structure: 64 to 16777216
   bool place_visible_rectangle = true;   // clear: without a rectangle of its own the signature is invisible
-  bool refuse_signed_document = false;
-  bool pkcs7_detached = false;  // SubFilter adbe.pkcs7.detached in place of ETSI.CAdES.detached
+  bool pkcs7_detached = false;           // SubFilter adbe.pkcs7.detached in place of ETSI.CAdES.detached
 };
 
 // A document with its signature field and an empty space for the signature. The original bytes stand

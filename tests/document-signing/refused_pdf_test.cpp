@@ -216,8 +216,6 @@ TEST(RefusedPdf, options_that_the_document_cannot_meet) {
   EXPECT_THAT(refusal([](auto& wanted) { wanted.contents_reserve = 63; }), HasSubstr("64 to 16777216"));
   EXPECT_THAT(refusal([](auto& wanted) { wanted.contents_reserve = 16777217; }), HasSubstr("64 to 16777216"));
   EXPECT_THAT(refusal([](auto& wanted) { wanted.page = 2; }), HasSubstr("no page 2"));
-  EXPECT_EQ(refusal([](auto& wanted) { wanted.refuse_signed_document = true; }),
-            "invalid_pdf: PDF contains an existing digital signature");
 }
 
 TEST(RefusedPdf, damage_anywhere_is_survived) {

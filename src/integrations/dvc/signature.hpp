@@ -3,9 +3,9 @@
 #include "foundation/crypto.hpp"
 #include "integrations/dvc/documents.hpp"
 
-// The portals' own kind of XML signature. It names exclusive canonicalisation, but their server digests the
-// inclusive form, with comments, of each text as it is cut out. So it is done here, and a strict verifier
-// refuses the result where the document has namespaces.
+// The plug-in's own kind of XML signature. It names exclusive canonicalisation, but digests the inclusive
+// form, with comments, of each text as it is cut out. We do the same, without having seen the portals' server
+// check one; a strict verifier refuses the result where the document has namespaces.
 namespace vezuz_izev::dvc {
 
 struct PreparedTaxPortalSignature {
