@@ -3,8 +3,16 @@
 namespace vezuz_izev {
 
 bool ApprovalQueue::accept(Confirm command) {
-  if (size() >= MOST_DIALOGS || command.reply.abandoned()) return false;
-  pending_dialogs_.push_back(make_pending_dialog(std::move(command)));
+  if (command.reply.abandoned()) return false;
+  const auto is_known = [](const PendingDialog& dialog) { return dialog.request.asker_is_known; };
+  const bool before_strangers = command.request.asker_is_known;
+  if (size() >= MOST_DIALOGS) {
+    if (!before_strangers || pending_dialogs_.empty() || is_known(pending_dialogs_.back())) return false;
+    pending_dialogs_.pop_back();
+  }
+  const auto place =
+      before_strangers ? std::ranges::find_if_not(pending_dialogs_, is_known) : pending_dialogs_.end();
+  pending_dialogs_.insert(place, make_pending_dialog(std::move(command)));
   if (!current_) show_next();
   return true;
 }

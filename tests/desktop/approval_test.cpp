@@ -119,5 +119,20 @@ TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
   EXPECT_EQ(outcome(receivers.at(63)), "refused");
 }
 
+TEST_F(Approvals, of_askers_we_know_stand_before_any_number_of_strangers) {
+  std::vector<Answer::Receiver> strangers;
+  for (int i = 0; i < 64; ++i) strangers.push_back(ask({.id = "stranger"}));
+  std::vector<Answer::Receiver> known;
+  for (const char* const id : {"first", "second"}) known.push_back(ask({.id = id, .asker_is_known = true}));
+  EXPECT_TRUE(accepted);
+  EXPECT_EQ(approvals.size(), 64);
+  EXPECT_EQ(outcome(strangers.back()), "unanswered") << "it has made room";
+
+  std::vector<std::string> shown;
+  for (int i = 0; i < 4; ++i, approvals.finish_current_confirmation(false))
+    shown.push_back(approvals.current()->request.id);
+  EXPECT_THAT(shown, testing::ElementsAre("stranger", "first", "second", "stranger"));
+}
+
 }  // namespace
 }  // namespace vezuz_izev
