@@ -60,6 +60,7 @@ TEST_F(BridgeLease, signs_what_the_person_confirms_and_records_it) {
   EXPECT_EQ(dialog.executable_path, "/opt/hoadon");
   EXPECT_EQ(dialog.technical_details, hex_upper(DIGEST));
   EXPECT_FALSE(dialog.pin_required);
+  EXPECT_TRUE(dialog.asker_is_known) << "it must not stand behind websites";
 
   const SigningRequestRecord row = bridge.history().at(0);
   const auto signature = decode_base64url(record_in<SignResponse>(reply).signature_base64url);

@@ -47,6 +47,7 @@ Task<HttpResponse> serve(std::shared_ptr<BridgeState> state, BridgeRoute route, 
       verify_bridge_request(state->key, state->nonces, request.headers, parts, state->service->clock());
   if (!nonce)
     co_return bridge_plain_error_response(401, "unauthorized", "PKCS#11 bridge authentication failed");
+  trust(co_await asio::this_coro::executor);  // only this person's programs have the key
 
   const BridgeCall call{*state->service, state->key, state->leases, parts.body, request.client_gone};
   Reply reply = co_await route.handler(call);
