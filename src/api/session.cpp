@@ -78,7 +78,10 @@ Task<Step<T>> while_page_waits(Session& session, const std::string& request_id,
 
 Task<Step<std::string>> pair_website(Session& session, const std::string& request_id) {
   // Where nobody is asked, a request right behind this one is not refused: it waits for its turn.
-  if (session.service->store->website_is_paired(session.origin).value_or(false)) co_return session.origin;
+  if (session.service->store->website_is_paired(session.origin).value_or(false)) {
+    trust(co_await asio::this_coro::executor);  // it may have been paired since this page came
+    co_return session.origin;
+  }
   CancellationSignal cancellation;
   auto pairing = confirm_website_pairing(*session.service, session.origin, cancellation);
   co_return co_await while_page_waits(session, request_id, cancellation, std::move(pairing));

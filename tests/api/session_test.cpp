@@ -181,6 +181,18 @@ TEST_F(MainApi, takes_a_document_as_one_frame_and_gives_it_back_signed) {
   EXPECT_TRUE(page.next().starts_with(document));
 }
 
+TEST_F(MainApi, keeps_a_page_apart_from_strangers_that_was_paired_after_it_came) {
+  const std::string document = "%PDF-1.7 sample";
+  Page page = connected_page();
+  setup.service->store->record_website_pairing("https://portal.vn").value();
+  setup.service->strangers_pdf_active = true;
+  page.send(fmt::format(R"({{"type":"sign_pdf","requestId":"p","fileName":"a.pdf","byteLength":{}}})",
+                        document.size()));
+  page.next();
+  page.send_binary(document);
+  EXPECT_EQ(text_at(page.reply(), {"data", "phase"}), "signed_pdf");
+}
+
 TEST_F(MainApi, answers_a_paired_pages_requests_in_turn) {
   setup.service->store->record_website_pairing("https://portal.vn").value();
   Page page = connected_page();
