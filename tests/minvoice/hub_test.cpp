@@ -25,7 +25,8 @@ const HttpHeaders ALLOWED{{"Origin", "https://a.shop.example"}};
 constexpr std::string_view UNKNOWN =
     R"(400 {"error":"D-Erazado SignalR connectionToken was not issued by negotiate"})";
 
-// A hub that answers with the method's name; for "wait" only when it may, or when the page has gone.
+// A hub that answers with the method's name; for "wait" only when it may, or when the page has gone. With
+// "agree" the person agrees to the page, and "who" tells whether somebody has.
 class Hub : public ::testing::Test {
  protected:
   explicit Hub(HubTimes times = {})
@@ -34,6 +35,9 @@ class Hub : public ::testing::Test {
   Task<std::string> echo(HubCall call) {
     if (call.invocation.method == "wait" && co_await first_of(*call.cancellation, may_answer) == 0)
       co_return "cancelled";
+    const auto executor = co_await asio::this_coro::executor;
+    if (call.invocation.method == "agree") trust(executor);
+    if (call.invocation.method == "who") co_return is_trusted(executor) ? "known" : "stranger";
     co_return call.invocation.method;
   }
 
@@ -182,6 +186,25 @@ TEST_F(Hub, keeps_an_answer_for_a_page_that_comes_back) {
   Page again = open("reconnect");
   again.next();
   EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
+}
+
+TEST_F(Hub, remembers_on_a_socket_that_the_person_has_agreed_and_not_on_a_shared_connection) {
+  Page page = open("connect");
+  page.next();
+  page.ask(R"({"H":"h","M":"agree"})");
+  EXPECT_THAT(page.next(), HasSubstr(R"(["agree"])"));
+  page.ask(R"({"H":"h","M":"who"})");
+  EXPECT_THAT(page.next(), HasSubstr(R"(["known"])"));
+
+  RawClient client(hub.port());
+  for (const auto& [method, answer] : {std::pair("agree", "agree"), std::pair("who", "stranger")}) {
+    const std::string call = fmt::format(R"(data={{"H":"h","M":"{}"}})", method);
+    client.send(
+        fmt::format("POST {} HTTP/1.1\r\nHost: localhost\r\nOrigin: {}\r\nContent-Length: {}\r\n\r\n{}",
+                    at("send"), ALLOWED.first("origin").value(), call.size(), call));
+    client.read("{}");
+    EXPECT_THAT(page.next(), HasSubstr(fmt::format(R"(["{}"])", answer)));
+  }
 }
 
 TEST_F(Hub, refuses_calls_while_too_many_are_running) {

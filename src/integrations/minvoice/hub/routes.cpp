@@ -154,8 +154,12 @@ Task<HttpResponse> handle_signalr_send(Hub hub, HttpRequest request) {
   // The answer travels by another connection, and would overtake the acknowledgement if its work began now.
   acknowledgement.after_sending =
       [executor = co_await asio::this_coro::executor, page = HubPage{hub, *connection, std::move(*origin)},
-       kept = std::make_shared<HubInvocation>(std::move(*invocation)),
-       room = std::move(*room)](bool) { start_dispatch(executor, page, std::move(*kept), room); };
+       kept = std::make_shared<HubInvocation>(std::move(*invocation)), room = std::move(*room)](bool) {
+        // The connection may serve another page next.
+        const auto apart = strand_of(runtime_of(executor));
+        trust(apart, is_trusted(executor));
+        start_dispatch(apart, page, std::move(*kept), room);
+      };
   co_return acknowledgement;
 }
 

@@ -82,9 +82,7 @@ std::string HubState::next_hub_cursor() {
 
 void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
                     CallRoom room) {
-  const auto apart = strand_of(runtime_of(executor));
-  trust(apart, is_trusted(executor));
-  spawn(apart, dispatch(std::move(page), std::move(invocation), std::move(room)));
+  spawn(executor, dispatch(std::move(page), std::move(invocation), std::move(room)));
 }
 
 }  // namespace vezuz_izev::minvoice

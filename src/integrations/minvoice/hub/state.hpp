@@ -51,7 +51,8 @@ struct HubPage {
   std::string numbering = connection->token;
 };
 
-// Starts the handler and does not wait for it. Its answer is queued for the page.
+// Starts the handler and does not wait for it. Its answer is queued for the page. `executor` is that page's
+// alone: what the person allows to one call holds for the next.
 void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
                     CallRoom room);
 
