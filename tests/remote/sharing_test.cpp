@@ -79,6 +79,19 @@ TEST_F(Sharing, signs_digests_and_the_largest_document_until_the_quota_is_used) 
   EXPECT_EQ(row.state, SigningRequestState::succeeded);
 }
 
+TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
+  pair();
+  std::promise<void> may_end;
+  requester.user->follow([&](auto&) {
+    runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
+    return approval(SigningSetup::PIN);
+  });
+  auto document = std::async(std::launch::async, [this] { return sign_document(100); });
+  EXPECT_EQ(document.wait_for(10s), std::future_status::ready);
+  may_end.set_value();
+  EXPECT_TRUE(document.get());
+}
+
 TEST_F(Sharing, puts_only_the_beginning_of_a_long_file_name_into_the_history) {
   pair();
   std::string name, beginning;

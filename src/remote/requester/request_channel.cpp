@@ -65,6 +65,7 @@ Task<Result<SignedPdf>> RequestChannel::sign_pdf(RemotePdfRequest request) {
       co_await run_blocking([request = std::move(request)] { return pdf_operation(request); });
   auto answer = co_await ask(std::move(operation), cancellation);
   if (!answer) co_return pass_on(answer);
+  trust(co_await asio::this_coro::executor);  // the person has agreed
   co_return co_await run_blocking(
       [result = std::get<PdfResult>(std::move(*answer))] { return signed_document(result); });
 }
