@@ -41,7 +41,8 @@ class Nginx {
         "fastcgi_temp_path {0}/c; uwsgi_temp_path {0}/d; scgi_temp_path {0}/e; default_type text/plain;\n"
         "server {{ listen 127.0.0.1:{1}; location = /hello {{ return 200 hello; }} }} }}\n",
         directory_.string(), port_);
-    running_ = runtime.spawn(run({"nginx", "-c", directory_ / "nginx.conf", "-e", directory_ / "log"}));
+    running_ =
+        runtime.spawn(run({"/usr/sbin/nginx", "-c", directory_ / "nginx.conf", "-e", directory_ / "log"}));
     while (!fetch_now({.url = fmt::format("http://127.0.0.1:{}/hello", port_)}))
       std::this_thread::sleep_for(10ms);
   }

@@ -62,8 +62,8 @@ if [ ! -S /run/pcscd/pcscd.comm ]; then
     sudo -v 2>/dev/null || { echo "Have root run 'systemctl start pcscd.socket', or 'pcscd', and try again." >&2; exit 1; }
     as_root=(sudo -n)
   fi
-  # It ends when this pipe closes: a signal would need root again.
-  exec 9> >("${as_root[@]}" sh -c 'trap "" INT; pcscd --foreground --critical & read -r _; kill $!; wait' >"$scratch/pcscd.log" 2>&1)
+  # Ordinary users do not search its folder. It ends when this pipe closes: a signal would need root again.
+  exec 9> >("${as_root[@]}" sh -c 'trap "" INT; /usr/sbin/pcscd --foreground --critical & read -r _; kill $!; wait' >"$scratch/pcscd.log" 2>&1)
   wait_for pcscd test -S /run/pcscd/pcscd.comm
 fi
 
