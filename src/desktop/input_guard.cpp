@@ -24,6 +24,7 @@ void InputGuard::window_got_focus() {
 
 void InputGuard::note_click() {
   if (!sight_.since) sight_ = sight_before_focus_;
+  keys_.over |= sight_.over;
 }
 
 void InputGuard::note_quiet(SteadyTime now) {

@@ -22,7 +22,7 @@ class InputGuard {
   void start_anew();
 
   // A click that gives the window the focus comes right behind it, and was aimed at what had been seen
-  // before.
+  // before. Whoever clicks on what has been seen types for it, too.
   void window_got_focus();
   void note_click();
 

@@ -296,5 +296,17 @@ TEST_F(Dialogs, take_the_click_that_gives_their_window_the_focus_but_none_soon_a
   }
 }
 
+TEST_F(Dialogs, take_the_pin_of_who_clicks_on_what_has_been_seen_and_types_at_once) {
+  for (const bool seen : {true, false}) {
+    auto receiver = ask({.pin_required = true});
+    if (seen) rest();
+    app.input_guard.window_got_focus();
+    app.input_guard.note_click();
+    type("1234");
+    press(Key::enter);
+    EXPECT_EQ(outcome(receiver), seen ? "approved 1234" : "open");
+  }
+}
+
 }  // namespace
 }  // namespace vezuz_izev
