@@ -1,3 +1,4 @@
+#include "integrations/vnpt/requests.hpp"
 #include "tests/support/card_setup.hpp"
 #include "tests/support/judges.hpp"
 #include "tests/support/sample_pdf.hpp"
@@ -62,6 +63,15 @@ TEST_F(Vnpt, goes_on_with_a_batch_whatever_becomes_of_an_item) {
               ElementsAre(failed(5, "unsupported VNPT batch type: xml")));
   EXPECT_LT(call(page, 8, {R"(["",""])", std::string(1 << 20, 'x')}).size(), 1000);
   EXPECT_EQ(call(page, 10, {"[]"}), "[]");
+}
+
+TEST(VnptRequest, keeps_the_type_of_a_batch_only_once) {
+  const std::string type(1000, 'x');
+  const auto request = vnpt::parse_vnpt_request(command(8, {R"(["","","",""])", type}));
+  std::size_t kept = 0;
+  for (const auto& item : std::get<vnpt::ListSignature>(request.value().command).items)
+    kept += item.type.size();
+  EXPECT_LE(kept, type.size());
 }
 
 TEST_F(Vnpt, a_wrong_pin_costs_a_list_one_try) {

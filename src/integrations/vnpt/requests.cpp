@@ -69,16 +69,18 @@ std::optional<Command> pdf_signature(Arguments& arguments) {
 std::optional<Command> batch_signature(Arguments& arguments) {
   auto items = read_items(arguments[0], json_text);
   if (!items || is_blank(arguments[1]) || !are_options(arguments[4])) return std::nullopt;
-  const std::string type = ascii_lower(trim(arguments[1]));
-  ListSignature batch{.serial = std::move(arguments[2])};
-  for (std::string& item : *items) batch.items.push_back({std::move(item), type});
+  ListSignature batch{.serial = std::move(arguments[2]), .batch_type = ascii_lower(trim(arguments[1]))};
+  for (std::string& item : *items) batch.items.push_back({.data = std::move(item)});
   return batch;
 }
 
 std::optional<Command> advanced_signature(Arguments& arguments) {
   auto items = read_items(arguments[0], read_advanced_item);
   if (!items) return std::nullopt;
-  return ListSignature{std::move(*items), std::move(arguments[1]), true, is_true(arguments[3])};
+  return ListSignature{.items = std::move(*items),
+                       .serial = std::move(arguments[1]),
+                       .is_advanced = true,
+                       .pkcs11_requested = is_true(arguments[3])};
 }
 
 struct Function {

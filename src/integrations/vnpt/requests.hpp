@@ -32,15 +32,17 @@ struct PdfSignature {
   bool has_options = false;
 };
 
+// Types are trimmed and in lower case.
 struct ListItem {
   std::string data;
-  std::string type;  // trimmed, in lower case
+  std::string type;  // none in a batch
 };
 
 struct ListSignature {
   std::vector<ListItem> items;
   std::string serial;
-  bool is_advanced = false;  // a page's "advanced" list, in place of a "batch" whose items have one type
+  std::string batch_type;    // of all items; a copy for each could take all memory
+  bool is_advanced = false;  // a page's "advanced" list, in place of a "batch"
   bool pkcs11_requested = false;
 };
 

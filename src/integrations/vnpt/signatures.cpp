@@ -145,7 +145,8 @@ Task<Result<std::string>> carry_out(PageSession& page, ListSignature command) {
   const char* const list = command.is_advanced ? "advanced" : "batch";
   ItemSigning items;
   JsonArray replies;
-  for (auto& [data, type] : command.items) {
+  for (auto& [data, own_type] : command.items) {
+    const std::string& type = command.is_advanced ? own_type : command.batch_type;
     auto signature = co_await items.sign(sign_item(signer, list, replies.size(), type, std::move(data)));
     if (page.has_left()) co_return std::unexpected(website_disconnected_error());
     replies.emplace_back(command.is_advanced
