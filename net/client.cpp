@@ -73,9 +73,6 @@ using Clock = std::chrono::steady_clock;
 constexpr std::size_t IGNORED_BODY_LIMIT = 64 << 10;
 constexpr auto IGNORED_BODY_PATIENCE = std::chrono::seconds(1);
 
-// Seconds. Servers hang up on a silent connection after five or more, and may do so just as we send.
-constexpr long LONGEST_SILENCE = 3;
-
 // One request under way.
 class Transfer {
  public:
@@ -97,7 +94,9 @@ class Transfer {
     set_headers();
     set_limits();
     set_trust();
-    if (request_.method != "GET" && request_.method != "HEAD") send_only_once();
+    // When a kept connection ends before an answer, the library repeats the request on a new one.
+    const bool only_reads = request_.method == "GET" || request_.method == "HEAD";
+    set(CURLOPT_FRESH_CONNECT, only_reads ? 0L : 1L);
     if (!request_.addresses.empty()) pin_addresses(*url);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_WRITEFUNCTION, &Transfer::take_body);
@@ -160,13 +159,6 @@ class Transfer {
 
   bool follows_redirects() const { return request_.redirects > 0 && request_.addresses.empty(); }
 
-  // When a kept connection ends before an answer, the library repeats the request on a new one.
-  void send_only_once() {
-    set(CURLOPT_MAXAGE_CONN, LONGEST_SILENCE);
-    set(CURLOPT_PREREQDATA, this);
-    set(CURLOPT_PREREQFUNCTION, &Transfer::may_send);
-  }
-
   // The library itself knows these variables, but not in the way that Debian builds it.
   void set_trust() {
     if (const char* const file = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, file);
@@ -179,14 +171,6 @@ class Transfer {
     resolved_.add(fmt::format("*:{}:{}", url.effective_port(), fmt::join(request_.addresses, ",")));
     set(CURLOPT_RESOLVE, resolved_.get());
     set(CURLOPT_PROXY, "");
-  }
-
-  static int may_send(Transfer* transfer, char*, char*, int, int) {
-    const bool is_repeated = std::exchange(transfer->was_sent_, true);
-    const bool is_redirected = transfer->response_.status != 0;
-    if (!is_repeated || is_redirected) return CURL_PREREQFUNC_OK;
-    transfer->refusal_ = failure("request_failed", "the connection ended before an answer");
-    return CURL_PREREQFUNC_ABORT;
   }
 
   static std::size_t take_header(char* data, std::size_t, std::size_t size, Transfer* transfer) {
@@ -297,7 +281,7 @@ class Transfer {
   std::size_t received_ = 0;
   curl_off_t bytes_moved_ = 0;
   Clock::time_point moved_ = Clock::now();
-  bool was_sent_ = false, has_stalled_ = false, has_enough_ = false;
+  bool has_stalled_ = false, has_enough_ = false;
   std::optional<std::unexpected<ServiceError>> refusal_;
 };
 

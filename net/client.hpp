@@ -15,8 +15,9 @@ struct FormPart {
 };
 
 // Lets a series of requests use one connection, as long as the server keeps it open: give each of them a
-// copy. They take turns. The connection closes with the last copy. When it ends before an answer, a request
-// that only reads is sent again on a new one; any other fails, since it may have been carried out.
+// copy. They take turns. The connection closes with the last copy. Servers may hang up at any moment, and a
+// request that only reads is then sent again. Any other gets a new connection: it must not fail because an
+// old one has ended, nor be carried out twice.
 class KeptConnection {
  public:
   KeptConnection();

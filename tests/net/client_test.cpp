@@ -53,8 +53,8 @@ class Service {
   HttpServer server_;
 };
 
-// Gives each request the next answer, byte for byte, or hangs up on it. Then it hangs up for good, or stays
-// silent until the client does.
+// Gives each request the next answer, byte for byte, or hangs up on it; a new connection takes the place of
+// the one before. Then it hangs up for good, or stays silent until the client does.
 class ScriptedService {
  public:
   enum class Then { hangs_up, stays_silent };
@@ -63,15 +63,22 @@ class ScriptedService {
   ScriptedService(std::vector<std::string> answers, Then then) {
     auto bound = BoundSocket::open("127.0.0.1", 0).value();
     url = "http://127.0.0.1:" + std::to_string(bound.port());
-    thread_ = std::jthread([listening = bound.release(), answers = std::move(answers), then] {
+    thread_ = std::jthread([this, listening = bound.release(), answers = std::move(answers), then] {
       Descriptor client;
       char request[4096];
-      for (const std::string& answer : answers) {
-        while (recv(client.get(), request, sizeof request, 0) <= 0) {
-          pollfd caller{listening.get(), POLLIN, 0};
-          poll(&caller, 1, -1);
+      const auto is_asked = [&] {
+        pollfd callers[]{{client.get(), POLLIN, 0}, {listening.get(), POLLIN, 0}};
+        poll(callers, std::size(callers), -1);
+        if (callers[1].revents != 0) {
           client = Descriptor(accept(listening.get(), nullptr, nullptr));
+          ++connections;
         }
+        if (recv(client.get(), request, sizeof request, 0) > 0) return true;
+        client.close();
+        return false;
+      };
+      for (const std::string& answer : answers) {
+        while (!is_asked()) continue;
         if (answer == HANGS_UP)
           client.close();
         else
@@ -82,6 +89,7 @@ class ScriptedService {
   }
 
   std::string url;
+  std::atomic<int> connections = 0;
 
  private:
   std::jthread thread_;
@@ -185,6 +193,18 @@ TEST(OutgoingRequests, of_a_series_share_one_connection) {
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|a");
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept, .ignores_body = true})), "200 OK|");
   EXPECT_EQ(told(fetch_now({.url = service.url, .connection = kept})), "200 OK|c");
+}
+
+// A service may hang up on a kept connection just as it is asked something. Nobody can tell whether it has
+// done it, so that must not happen to what changes something.
+TEST(OutgoingRequests, that_change_something_stand_on_a_new_connection) {
+  const std::string answer = "HTTP/1.1 200 OK\r\ncontent-length: 1\r\n\r\na";
+  const ScriptedService service({answer, answer, answer}, ScriptedService::Then::stays_silent);
+  const KeptConnection kept;
+  for (const auto& [method, connections] : {std::pair{"GET", 1}, {"POST", 2}, {"GET", 2}}) {
+    EXPECT_EQ(told(fetch_now({.method = method, .url = service.url, .connection = kept})), "200 OK|a");
+    EXPECT_EQ(service.connections, connections) << method;
+  }
 }
 
 // The service may have done what it was asked before it hung up.
