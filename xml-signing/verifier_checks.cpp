@@ -25,17 +25,26 @@ bool may_declare(std::string_view prefix, std::string_view uri, const XmlNamespa
          (prefix == "xml") == (uri == namespaces.find("xml"));
 }
 
-// UTF-8, and the beginnings of encodings that write not even a declaration in these bytes. Serialisers leave
-// "utf-16" on what they wrote into a string. Who believes it can read nothing, so whoever reads reads UTF-8.
-constexpr std::string_view READ_AS_UTF8[] = {"UTF-8",  "UTF8", "UTF-16",        "UTF16",
-                                             "UTF-32", "UCS-", "ISO-10646-UCS-"};
+// What a reader who believes the declaration makes of our bytes.
+enum class ReadAs {
+  written,
+  other_letters,  // but for ASCII
+  nothing,        // in these encodings not even the declaration is these bytes
+};
 
-// Who believes the declaration reads ASCII as it is, and other letters as different ones.
-bool names_other_letters(std::string_view declaration) {
+constexpr std::pair<std::string_view, ReadAs> ENCODINGS[] = {
+    {"UTF-8", ReadAs::written},          {"UTF8", ReadAs::written},    {"UTF-16", ReadAs::nothing},
+    {"UTF16", ReadAs::nothing},          {"UTF-32", ReadAs::nothing},  {"UCS-", ReadAs::nothing},
+    {"ISO-10646-UCS-", ReadAs::nothing}, {"UNICODE", ReadAs::nothing},
+};
+
+ReadAs read_as(std::string_view declaration) {
   const std::size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
-  if (quote == declaration.npos) return false;
+  if (quote == declaration.npos) return ReadAs::written;
   const std::string name = ascii_upper(declaration.substr(quote + 1));
-  return std::ranges::none_of(READ_AS_UTF8, [&](auto known) { return name.starts_with(known); });
+  for (const auto& [beginning, reading] : ENCODINGS)
+    if (name.starts_with(beginning)) return reading;
+  return ReadAs::other_letters;
 }
 
 bool is_ascii(std::string_view text) {
@@ -71,15 +80,19 @@ std::optional<XmlFault> check_prefixes(const XmlEvent& tag, const XmlNamespaces&
   return std::nullopt;
 }
 
-std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml) {
-  if (!names_other_letters(declaration.source) || is_ascii(xml.substr(declaration.offset)))
-    return std::nullopt;
+std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml, bool is_string) {
+  const ReadAs reading = read_as(declaration.source);
+  const bool is_readable = reading == ReadAs::nothing
+                               ? is_string
+                               : reading == ReadAs::written || is_ascii(xml.substr(declaration.offset));
+  if (is_readable) return std::nullopt;
   return XmlFault{Kind::other_encoding, "XML declaration names another encoding than UTF-8",
                   declaration.offset};
 }
 
 bool must_stay_ascii(std::string_view xml) {
-  return xml.starts_with("<?xml") && names_other_letters(xml.substr(0, xml.find("?>"))) && is_ascii(xml);
+  return xml.starts_with("<?xml") && read_as(xml.substr(0, xml.find("?>"))) == ReadAs::other_letters &&
+         is_ascii(xml);
 }
 
 }  // namespace vezuz_izev::xml_signing

@@ -102,6 +102,7 @@ TEST_F(XmlService, refuses_a_bad_document_before_anybody_is_asked) {
            {"<a><p:b/></a>", "invalid_xml: element namespace prefix is not declared"},
            {"<?xml version='1.0' encoding='windows-1258'?><a>é</a>",
             "invalid_xml: XML declaration names another"},
+           {"<?xml version='1.0' encoding='utf-16'?><a></a>", "invalid_xml: XML declaration names another"},
            {deep, "invalid_xml: more than 1000 elements are open"},
            {"<a xmlns:p='u:1'><p:Signature/></a>",
             "existing_signature: input XML already contains a Signature element"},

@@ -88,6 +88,7 @@ TEST(XmlCopier, refuses_what_verifiers_would_unless_told_otherwise) {
            {"<a xmlns:p='http://www.w3.org/2000/xmlns/'/>", Kind::bad_attribute},
            {"<a xmlns:p:q='u:1'/>", Kind::bad_attribute},
            {"<?xml version='1.0' encoding = 'ISO-8859-1'?><a>é</a>", Kind::other_encoding},
+           {"<?xml version='1.0' encoding=\"utf-16\"?><a/>", Kind::other_encoding},
        }) {
     EXPECT_EQ(copy_of(xml).error().kind, kind) << xml;
     EXPECT_TRUE(copy_of(xml, {.checks = XmlChecks::well_formed})) << xml;
@@ -96,9 +97,9 @@ TEST(XmlCopier, refuses_what_verifiers_would_unless_told_otherwise) {
            "<a xmlns:xml='http://www.w3.org/XML/1998/namespace' xml:lang='vi'/>",
            "<a xmlns='u:1' xmlns:p='u:1' xmlns:q='u:2' b='' p:b='' q:b='' p:c=''/>",
            "\uFEFF<?xml version='1.0' encoding='ISO-8859-1'?><a>e</a>",
-           "<?xml version='1.0' encoding=\"utf-16\"?><a>é</a>",
        })
     EXPECT_TRUE(copy_of(xml)) << xml;
+  EXPECT_TRUE(copy_of("<?xml version='1.0' encoding='utf-16'?><a>é</a>", {.is_string = true}));
 }
 
 TEST(XmlFaults, get_the_dialects_words_or_the_readers) {

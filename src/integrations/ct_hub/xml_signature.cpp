@@ -15,7 +15,7 @@ namespace {
 using Fault = XmlFault::Kind;
 using Place = XmlFault::Place;
 
-constexpr CopyHabits HABITS{.empty_tags = EmptyTags::opened};
+constexpr CopyHabits HABITS{.empty_tags = EmptyTags::opened, .is_string = true};
 constexpr SignatureSpelling SPELLING{.has_short_methods = true};
 constexpr DigestKind DIGEST = DigestKind::sha256;
 
