@@ -118,7 +118,6 @@ Task<Result<std::string>> upload_signed_declaration(UploadDeclaration command, U
       .connect_limit = limits.connect,
       .total_limit = NO_TIME_LIMIT,
       .progress_limit = limits.without_progress,
-      .connection = KeptConnection(),
       .ignores_body = true,
   };
   // Rounded up without adding the chunk size, which may be as large as a number gets. The file is not empty.
