@@ -225,11 +225,15 @@ class TaskRegistry final : public asio::execution_context::service {
     if (tasks_.empty()) none_left_.notify_all();
   }
 
-  void end_all(std::chrono::nanoseconds patience) {
+  bool is_ending() const { return ending_; }
+
+  // However long it takes: tasks that are destroyed with the I/O context would still wake each other through
+  // it.
+  void end_all() {
     std::unique_lock lock(mutex_);
     ending_ = true;
     for (auto& [key, task] : tasks_) task.cancel();
-    none_left_.wait_for(lock, patience, [this] { return tasks_.empty(); });
+    none_left_.wait(lock, [this] { return tasks_.empty(); });
   }
 
  private:
@@ -241,7 +245,7 @@ class TaskRegistry final : public asio::execution_context::service {
   std::mutex mutex_;
   std::condition_variable none_left_;
   std::unordered_map<const void*, TaskHandle> tasks_;
-  bool ending_ = false;
+  std::atomic<bool> ending_ = false;
 };
 
 }  // namespace
@@ -368,6 +372,7 @@ TaskHandle spawn(const asio::any_io_executor& executor, Task<> task) {
     asio::co_spawn(state->strand, std::move(task),
                    asio::bind_cancellation_slot(state->cancellation.slot(), std::move(ended)));
   });
+  if (registry.is_ending()) handle.cancel();  // which may have been said before there was anything to cancel
   return handle;
 }
 
@@ -429,7 +434,7 @@ Runtime::Runtime(unsigned workers, PoolLimits pool) : state_(std::make_unique<St
 }
 
 Runtime::~Runtime() {
-  TaskRegistry::of(executor()).end_all(std::chrono::seconds(2));
+  TaskRegistry::of(executor()).end_all();
   state_->context.stop();
   for (std::thread& worker : state_->workers) worker.join();
   asio::use_service<PoolService>(state_->context).join();

@@ -117,6 +117,26 @@ TEST(Tasks, of_every_kind_survive_the_end_of_the_runtime) {
   }
 }
 
+Task<> start_others() {
+  const auto executor = runtime_of(co_await asio::this_coro::executor);
+  const auto wait = []() -> Task<> {
+    Event never;
+    co_await never.wait();
+  };
+  while (true) {
+    for (int i = 0; i < 20; ++i) spawn(executor, wait());
+    co_await sleep_for(10us);
+  }
+}
+
+TEST(Tasks, end_with_the_runtime_also_when_they_are_just_being_started) {
+  for (int round = 0; round < 50; ++round) {
+    Runtime runtime(4);
+    for (int i = 0; i < 4; ++i) runtime.spawn(start_others());
+    std::this_thread::sleep_for(std::chrono::microseconds(10 * round));
+  }
+}
+
 TEST(Tasks, that_ignore_the_signal_are_cancelled_after_the_patience) {
   Runtime runtime;
   std::promise<void> closed;
