@@ -10,9 +10,8 @@ namespace vezuz_izev::verification {
 template <class Work, class Value = std::invoke_result_t<Work&>>
 Task<Value> compute(Work work) {
   return run_blocking([work = std::move(work)] {
-    Value value = work();
-    ERR_clear_error();  // the thread's next user would take them for its own
-    return value;
+    ERR_clear_error();  // what failed on this thread before is no reason for what fails now
+    return work();
   });
 }
 
