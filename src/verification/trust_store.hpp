@@ -17,7 +17,7 @@ using TrustAnchor = PathCertificate;
 struct CertificateVerifier {
   std::vector<verification::TrustAnchor> trust_anchors;  // in the order of their DER bytes
   std::vector<std::string> load_warnings;
-  std::counting_semaphore<> verification_slots{4};
+  std::counting_semaphore<> strangers_slots{4}, known_slots{4};  // of verifications at a time
 };
 
 }  // namespace vezuz_izev

@@ -129,7 +129,8 @@ VerificationDecision CertificateVerification::decision() const {
 
 Task<Result<CertificateVerification>> verify_certificate(VerifyCertificateRequest request,
                                                          std::shared_ptr<CertificateVerifier> verifier) {
-  const Permit slot(verifier->verification_slots);
+  const bool is_known = is_trusted(co_await asio::this_coro::executor);
+  const Permit slot(is_known ? verifier->known_slots : verifier->strangers_slots);
   if (!slot) co_return failure("verifier_busy", "certificate verifier is busy; retry later");
 
   auto presented = co_await compute([request] { return read_certificates(request); });

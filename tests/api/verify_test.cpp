@@ -22,6 +22,8 @@ using ::testing::HasSubstr;
 
 const HttpHeaders AS_JSON = {{"Content-Type", "application/json"}};
 
+constexpr char PAIRED[] = "https://paired.vn";
+
 class VerifyRoute : public HomeTest {
  protected:
   void SetUp() override {
@@ -33,8 +35,10 @@ class VerifyRoute : public HomeTest {
     write(home / "roots.pem", roots);
     server.reset();
     runtime.emplace();
-    server.emplace(runtime->executor(), BoundSocket::open("127.0.0.1", 0).value(),
-                   main_api_rules(setup.service, limits, load_trust_store({.bundle = home / "roots.pem"})));
+    ListenerRules rules =
+        main_api_rules(setup.service, limits, load_trust_store({.bundle = home / "roots.pem"}));
+    rules.is_known = [](const auto& request) { return request.headers.first("origin") == PAIRED; };
+    server.emplace(runtime->executor(), BoundSocket::open("127.0.0.1", 0).value(), std::move(rules));
   }
 
   std::string url(std::string_view path) const {
@@ -170,6 +174,9 @@ TEST_F(VerifyRoute, has_four_places_and_frees_those_of_callers_who_have_gone) {
           [](OutgoingRequest sent) -> Task<> { co_await fetch(std::move(sent)); }(request(about(person))));
     ASSERT_TRUE(wait_until([&] { return slow.requests().size() >= 4; }));
     EXPECT_EQ(refusal(ask(R"(["?"])")), "429 verifier_busy: certificate verifier is busy; retry later");
+    HttpHeaders paired = AS_JSON;
+    paired.add("Origin", PAIRED);
+    EXPECT_EQ(ask(R"(["?"])", paired).status, 400u) << "strangers do not take its places";
     EXPECT_EQ(ask("?").status, 400u);
   }
   EXPECT_TRUE(wait_until([&] { return ask(about(root)).status == 200; }));
