@@ -117,12 +117,13 @@ Json verification_json(const CertificateVerification& verification,
   });
 }
 
-Task<HttpResponse> judge(const HttpRequest& request, std::shared_ptr<CertificateVerifier> verifier,
+Task<HttpResponse> judge(HttpRequest request, std::shared_ptr<CertificateVerifier> verifier,
                          Milliseconds time_limit) {
-  auto body = read_json_body(request, read_body);
+  auto body =
+      co_await run_blocking([request = std::move(request)] { return read_json_body(request, read_body); });
   if (!body) co_return error_response(400, body.error());
 
-  const auto verification =
+  auto verification =
       co_await with_limit(time_limit, verify_certificate(std::move(body->request), std::move(verifier)));
   if (!verification)
     co_return error_response(
@@ -131,7 +132,9 @@ Task<HttpResponse> judge(const HttpRequest& request, std::shared_ptr<Certificate
     const ServiceError& error = verification->error();
     co_return error_response(error.code == "verifier_busy" ? 429 : 400, error);
   }
-  co_return json_response(200, write_json(verification_json(**verification, body->check_at)));
+  co_return co_await run_blocking([judged = std::move(**verification), check_at = body->check_at] {
+    return json_response(200, write_json(verification_json(judged, check_at)));
+  });
 }
 
 }  // namespace
@@ -141,7 +144,7 @@ Task<HttpResponse> handle_verify_certificate(HttpRequest request,
                                              Milliseconds time_limit) {
   const auto origin = parse_request_origin(request.headers, false);
   if (!origin) co_return error_response(403, origin.error());
-  HttpResponse response = co_await judge(request, std::move(verifier), time_limit);
+  HttpResponse response = co_await judge(std::move(request), std::move(verifier), time_limit);
   if (*origin) add_cors_headers(response.headers, **origin);
   co_return response;
 }
