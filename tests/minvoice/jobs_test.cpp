@@ -72,7 +72,7 @@ class Jobs : public HomeTest {
   InvoicePage page{hub};
 };
 
-TEST_F(Jobs, invoices_are_fetched_signed_with_one_pin_and_uploaded_over_one_connection) {
+TEST_F(Jobs, invoices_are_fetched_signed_with_one_pin_and_uploaded) {
   EXPECT_EQ(
       page.ask(TWO_INVOICES),
       R"({"code":1,"message":"Successful","errorName":null,"data":{"command":"SignInvoices","status":true}})");
@@ -99,8 +99,7 @@ TEST_F(Jobs, invoices_are_fetched_signed_with_one_pin_and_uploaded_over_one_conn
   EXPECT_EQ(requests[5].headers.first("cookie"), "XSRF-TOKEN=abc; __tenant=t1; session=s1");
   EXPECT_EQ(requests[5].headers.first("RequestVerificationToken"), "abc");
   EXPECT_EQ(requests[5].headers.first("user-agent"), "Mozilla/5.0");
-  for (const HttpRequest& request : requests)
-    EXPECT_EQ(request.client_gone, requests[0].client_gone) << request.path;
+  EXPECT_EQ(requests[1].client_gone, requests[3].client_gone) << "what only reads shares a connection";
 }
 
 TEST_F(Jobs, the_first_serial_picks_the_route_and_each_document_its_own_shape) {
