@@ -164,7 +164,8 @@ TEST_F(Paths, are_not_searched_for_a_caller_who_has_gone) {
   std::stop_source caller;
   const auto search = [&] {
     return find_trusted_path(PathCertificate::parse(path[0].der).value(), intermediates,
-                             verifier->trust_anchors, intermediates[0].not_before);
+                             verifier->trust_anchors, intermediates[0].not_before)
+        .has_value();
   };
   const WantedWork work(caller.get_token());
   EXPECT_TRUE(search());
