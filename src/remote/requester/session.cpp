@@ -193,8 +193,9 @@ class RequesterSession {
 
   // ---- After a lost link
 
-  // Whoever cannot show that it is this session's holder is dropped without a word.
+  // Anybody on the network may come. Who cannot show that it is this session's holder is dropped in silence.
   Task<> await_holder() {
+    trust(co_await asio::this_coro::executor, false);
     while (!link_) {
       auto link = co_await accept_holder_connection(state_, share_, co_await share_.listener->accept());
       if (!link) continue;
