@@ -45,7 +45,7 @@ HttpResponse requested_invoices(const HttpRequest& request) {
 
 std::string little_endian(std::size_t number, int bytes) {
   std::string text;
-  for (int i = 0; i < bytes; ++i) text += static_cast<char>(number >> 8 * i);
+  for (; bytes > 0; --bytes, number >>= 8) text += static_cast<char>(number);
   return text;
 }
 
