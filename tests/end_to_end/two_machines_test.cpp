@@ -76,7 +76,8 @@ class TwoMachines : public ::testing::Test {
 
   std::string make_link() const {
     person.wait_for_window();
-    for (const char* key : {"Tab", "Return", "Down", "Down", "Down", "Down", "Return"}) person.press(key);
+    for (const char* key : {"Tab", "Return", "Down", "Down", "Down", "Down"}) person.press(key);
+    person.answer_dialog("Return");  // the menu, which has to be seen to go before the form takes keys
     person.answer_dialog("Return");  // the form, as it is offered
     person.answer_dialog("Return", TEMPORARY_PIN);
 
