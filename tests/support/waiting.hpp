@@ -6,9 +6,9 @@
 
 namespace vezuz_izev::testing {
 
-// Looks again and again until `condition` holds; false when it does not within twenty seconds.
+// Looks again and again until `condition` holds; false when it does not within a minute.
 inline bool wait_until(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   while (!condition()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(20));

@@ -26,7 +26,12 @@ started+=($window)
 exec 3>"$scratch/orders"
 echo "ask 0" >&3
 await xdotool search --onlyvisible --class "${1##*/}" windowfocus --sync
-sleep 2  # until the dialog takes keys
+# The ring around what takes the keys, in its dark or its light colour.
+takes_keys() {
+  import -window root -depth 8 "rgb:$scratch/screen"
+  LC_ALL=C grep -qUaP '(\x70\xC4\xFE|\x0E\x68\xD6){100}' "$scratch/screen"
+}
+await takes_keys
 xdotool type --delay 50 dduwow
 xdotool key Return
 await grep "1 approved with a PIN of 6" "$scratch/said"
