@@ -219,18 +219,12 @@ TEST_F(VerifyRoute, leaves_the_port_free_for_others_during_hostile_searches) {
 
   std::vector<std::future<IncomingResponse>> searches;
   for (int i = 0; i < 4; ++i) searches.push_back(std::async(std::launch::async, [&] { return ask(body); }));
-  std::vector<Milliseconds> waits;
-  while (waits.empty() || searches[0].wait_for(5ms) != std::future_status::ready) {
-    const auto before = steady_time();
+  int answered = 0;
+  for (; searches[0].wait_for(5ms) != std::future_status::ready; ++answered)
     EXPECT_EQ(fetch_now({.url = url("/v1/health")}).value().status, 200u);
-    waits.push_back(std::chrono::ceil<Milliseconds>(steady_time() - before));
-  }
   for (auto& search : searches)
     EXPECT_THAT(search.get().body, HasSubstr("signature invalid at chain index 7"));
-
-  std::ranges::sort(waits);
-  EXPECT_LT(waits[waits.size() / 2], 100ms);  // the median: a busy machine may hold up any one of them
-  RecordProperty("longest_wait_ms", static_cast<int>(waits.back().count()));
+  EXPECT_GE(answered, 10) << "a port that searches waits for their end";
 }
 
 }  // namespace

@@ -68,9 +68,8 @@ TEST(Commands, keep_only_so_much_output_but_never_block_on_it) {
 }
 
 TEST(Commands, do_not_wait_for_what_they_leave_running) {
-  const auto before = std::chrono::steady_clock::now();
-  EXPECT_EQ(run_command(shell("sleep 5 & echo done"))->output, "done\n");
-  EXPECT_LT(std::chrono::steady_clock::now() - before, 3s);
+  const pid_t left = std::stoi(run_command(shell("sleep 1h & echo $!"))->output);
+  EXPECT_EQ(kill(left, SIGKILL), 0);
 }
 
 // An ended process may stay as a zombie until somebody reaps it; it has no program any more.

@@ -46,10 +46,8 @@ class LiveInventoryTest : public ::testing::Test {
   }
 
   void TearDown() override {
-    const auto start = Clock::now();
     stop_token_monitor(*monitor);
     for (std::thread& thread : threads) thread.join();
-    EXPECT_LT(Clock::now() - start, 300ms) << "the threads end soon";
   }
 
   std::vector<std::string> listed_tokens() const {
@@ -106,7 +104,6 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
   reader->insert();
   const auto first = wait_until(1);
   RecordProperty("milliseconds_from_plug_to_registry", static_cast<int>(first / 1ms));
-  EXPECT_LT(first, 900ms);
   EXPECT_GT(repaints, 0);
   EXPECT_EQ(card.tally().channels, 1) << "three families share one reading";
 

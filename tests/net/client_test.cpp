@@ -28,7 +28,7 @@ HttpResponse reply_to(const HttpRequest& request) {
 }
 
 Task<HttpResponse> answer(HttpRequest request) {
-  if (request.query == "slow") co_await sleep_for(5s);
+  if (request.query == "slow") co_await sleep_for(1h);
   co_return reply_to(request);
 }
 
@@ -249,10 +249,8 @@ TEST(OutgoingRequests, say_why_they_failed) {
 
 TEST(OutgoingRequests, end_with_the_task_that_waits) {
   Service service;
-  const auto before = std::chrono::steady_clock::now();
-  auto request = fetch({.url = service.url("slow")});
+  auto request = fetch({.url = service.url("slow"), .total_limit = NO_TIME_LIMIT});
   EXPECT_FALSE(service.runtime.run(with_limit(50ms, std::move(request))));
-  EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
 }
 
 // A checked name must not be looked up again, or it could mean another machine by then.

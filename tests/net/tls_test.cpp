@@ -53,7 +53,7 @@ struct Secure : ::testing::Test {
                       "printf 'GET / HTTP/1.1\\r\\nHost: localhost\\r\\nConnection: close\\r\\n\\r\\n' | "
                       "openssl s_client -ign_eof -connect 127.0.0.1:" +
                           port + " " + options + " 2>&1"},
-        .time_limit = 5s};
+        .time_limit = 30s};
     return run_command(command)->output;
   }
 

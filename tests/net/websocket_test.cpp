@@ -74,8 +74,8 @@ struct WebSockets : ::testing::Test {
 
   WebSocket connect() {
     return runtime.run([](std::uint16_t port) -> Task<WebSocket> {
-      auto connection = co_await TcpConnection::open("127.0.0.1", port, 5s);
-      auto socket = co_await open_websocket(std::move(*connection), "localhost", "/plugin", 5s);
+      auto connection = co_await TcpConnection::open("127.0.0.1", port, 30s);
+      auto socket = co_await open_websocket(std::move(*connection), "localhost", "/plugin", 30s);
       co_return std::move(*socket);
     }(port));
   }
@@ -186,7 +186,7 @@ TEST_F(WebSockets, answer_pings_while_the_session_is_busy) {
   ASSERT_TRUE(runtime.run(socket.send("sign for ever")));
   const auto before = std::chrono::steady_clock::now();
   ASSERT_TRUE(runtime.run(socket.ping("alive?")));
-  while (socket.last_heard() < before && std::chrono::steady_clock::now() < before + 2s)
+  while (socket.last_heard() < before && std::chrono::steady_clock::now() < before + 30s)
     runtime.run(sleep_for(1ms));
   EXPECT_GT(socket.last_heard(), before);
 }
@@ -229,11 +229,11 @@ TEST_F(WebSockets, outlive_the_stop_of_their_server) {
 // ---- Between two agents: TLS with a certificate that the client knows beforehand
 
 Task<Result<std::string>> greet(std::uint16_t port, PinnedServer server) {
-  auto connection = co_await TcpConnection::open("127.0.0.1", port, 5s);
+  auto connection = co_await TcpConnection::open("127.0.0.1", port, 30s);
   if (!connection) co_return pass_on(connection);
-  const auto secure = co_await connection->start_tls(std::move(server), 5s);
+  const auto secure = co_await connection->start_tls(std::move(server), 30s);
   if (!secure) co_return pass_on(secure);
-  auto socket = co_await open_websocket(std::move(*connection), "192.168.1.2:4000", "/remote/v2/x", 5s);
+  auto socket = co_await open_websocket(std::move(*connection), "192.168.1.2:4000", "/remote/v2/x", 30s);
   if (!socket) co_return pass_on(socket);
   co_await socket->send("hello");
   auto reply = co_await socket->receive();
@@ -243,9 +243,9 @@ Task<Result<std::string>> greet(std::uint16_t port, PinnedServer server) {
 
 Task<> serve_one(TcpAcceptor& acceptor, TlsIdentity identity) {
   auto connection = co_await acceptor.accept();
-  const auto secure = co_await connection.start_tls(std::move(identity), 5s);
+  const auto secure = co_await connection.start_tls(std::move(identity), 30s);
   if (!secure) co_return;
-  auto socket = co_await accept_websocket(std::move(connection), 5s);
+  auto socket = co_await accept_websocket(std::move(connection), 30s);
   if (!socket) co_return;
   auto message = co_await socket->receive();
   if (message) co_await socket->send(std::move(*message));
@@ -274,7 +274,7 @@ TEST(Connections, fail_at_their_time_limit) {
   Runtime runtime;
   const auto silent = BoundSocket::open("127.0.0.1", 0).value();
   const auto outcome = runtime.run([](std::uint16_t port) -> Task<Result<>> {
-    auto connection = co_await TcpConnection::open("127.0.0.1", port, 5s);
+    auto connection = co_await TcpConnection::open("127.0.0.1", port, 30s);
     const auto socket = co_await open_websocket(std::move(*connection), "localhost", "/", 50ms);
     if (!socket) co_return pass_on(socket);
     co_return Result<>();

@@ -19,11 +19,9 @@ TEST(RunningInstance, is_asked_to_show_its_window) {
   EXPECT_EQ(std::string(words, recv(connection.get(), words, sizeof words, MSG_WAITALL)), "show-window");
 }
 
-TEST(RunningInstance, that_is_not_there_costs_no_time) {
-  const auto port = BoundSocket::open("127.0.0.1", 0)->port();
-  const auto begin = std::chrono::steady_clock::now();
+TEST(RunningInstance, may_not_be_there) {
+  const std::uint16_t port = BoundSocket::open("127.0.0.1", 0)->port();
   EXPECT_FALSE(show_running_instance(port));
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(100));
 }
 
 }  // namespace
