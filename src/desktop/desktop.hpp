@@ -24,8 +24,9 @@ struct RgbaImage {
 Result<RgbaImage> load_application_icon();
 
 // Body of the thread "signer-instance-activation". A second start of the agent asks on a loopback port to
-// have this window brought forward. Returns at once when the port is taken, else never.
-void signer_instance_activation(std::shared_ptr<UiCommandQueue> commands);
+// have this window brought forward. Returns at once when the port is taken, else when the window has ended.
+void signer_instance_activation(const std::stop_token& window_ended,
+                                const std::shared_ptr<UiCommandQueue>& commands);
 
 struct UiStartInputs {
   std::shared_ptr<UiCommandQueue> commands;

@@ -47,12 +47,11 @@ Result<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& pat
   return store;
 }
 
-// It ends with the process.
-void listen_for_further_starts(std::shared_ptr<UiCommandQueue> commands) {
+std::jthread listen_for_further_starts(std::shared_ptr<UiCommandQueue> commands) {
   try {
-    std::thread(signer_instance_activation, std::move(commands)).detach();
+    return std::jthread(signer_instance_activation, std::move(commands));
   } catch (const std::system_error&) {
-    return;  // the agent does without it
+    return {};  // the agent does without it
   }
 }
 
@@ -110,7 +109,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                            " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.");
 
   const auto commands = std::make_shared<UiCommandQueue>();
-  listen_for_further_starts(commands);
+  auto further_starts = listen_for_further_starts(commands);
   const auto service = build_service(*store, std::move(tokens), commands);
   const auto remote_sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
 
@@ -127,6 +126,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                                      .required_ports = endpoints.required_ports(config),
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
+  further_starts = {};  // whoever starts the agent from now on wants a new one
   runtime->run(endpoints.stop());
   end_soon(std::move(runtime));
   if (!window) return std::unexpected("could not open the native window: " + window.error().message);

@@ -3,7 +3,12 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <thread>
+
+#include "desktop/desktop.hpp"
 #include "net/connection.hpp"
+#include "tests/support/private_network.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -17,6 +22,15 @@ TEST(RunningInstance, is_asked_to_show_its_window) {
   const Descriptor connection(accept(listener.get(), nullptr, nullptr));
   char words[32];
   EXPECT_EQ(std::string(words, recv(connection.get(), words, sizeof words, MSG_WAITALL)), "show-window");
+}
+
+// The agent may take seconds to end after its window.
+TEST(RunningInstance, is_asked_only_while_it_has_a_window) {
+  if (!testing::enter_private_network()) GTEST_SKIP() << "no private network here";
+  std::jthread window(signer_instance_activation, std::make_shared<UiCommandQueue>());
+  EXPECT_TRUE(testing::wait_until([] { return show_running_instance(); }));
+  window = {};
+  EXPECT_FALSE(show_running_instance());
 }
 
 TEST(RunningInstance, may_not_be_there) {
