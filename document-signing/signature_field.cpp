@@ -76,16 +76,19 @@ void list_on_page(PdfUpdate& update, PdfFile& file, const PdfPage& page, std::ui
   update.write(object.number, update.changed(entries, {{"/Annots", list}}), object.generation);
 }
 
-// Looks at the pages, because viewers also fill in fields that the form does not list.
+// Looks at the pages, because viewers also fill in fields that the form does not list. They find some, too,
+// where we cannot read on.
 bool shows_only_signatures(PdfDocument& document) {
   PdfFile& file = document.file;
   return std::ranges::all_of(document.pages, [&](const PdfPage& page) {
-    auto items = pdf_array_items(file.resolve(annotations(file, page)));
+    const PdfDictionary entries(file.object(page.object).value);
+    if (!entries.is_whole() || file.is_lost(entries["/Annots"])) return false;
+    auto items = pdf_array_items(file.resolve(entries["/Annots"]));
     for (std::string_view item; !(item = take_pdf_value(items)).empty();) {
       const PdfDictionary annotation = file.dictionary(item);
       const bool is_widget = is_pdf_name(file.resolve(annotation["/Subtype"]), "/Widget");
       const bool is_signature = is_pdf_name(file.resolve(annotation["/FT"]), "/Sig");
-      if (annotation.empty() || (is_widget && !is_signature)) return false;
+      if (annotation.empty() || !annotation.is_whole() || (is_widget && !is_signature)) return false;
     }
     return true;
   });

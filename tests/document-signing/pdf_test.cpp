@@ -138,30 +138,39 @@ TEST(PdfSigning, a_filled_form_says_what_it_said_before) {
   const Workbench bench;
   const auto text_of = [&](const Bytes& pdf) {
     bench.write("form.pdf", pdf);
-    return bench.run("pdftotext form.pdf -").output;
+    return bench.run("pdftotext -q form.pdf -").output;
   };
-  const auto form = [](const std::string& fields, const std::string& widget) {
-    return sample_pdf(
-        {.page_entries = "/MediaBox[0 0 595 842]/Annots[5 0 R]",
-         .catalog_entries =
-             "/AcroForm<</NeedAppearances true/DA(/F 9 Tf)/DR<</Font<</F 3 0 R>>>>/Fields[" + fields + "]>>",
-         .more_objects = {"<</Type/Annot/Subtype/Widget/Rect[9 700 99 720]" + widget + ">>",
-                          "<</Subtype/Form/BBox[0 0 90 20]/Length 0>>stream\n\nendstream",
-                          "<</Subtype/Form/BBox[0 0 90 20]/Resources<</Font<</F 3 0 R>>>>/Length 32>>"
-                          "stream\nBT /F 9 Tf 2 5 Td (1111) Tj ET  \nendstream",
-                          "<</FT/Tx/T(a)/V(9000000)/Kids[5 0 R]>>"}});
+  // On the first of two pages. The stamp goes on the second.
+  const auto form = [](const std::string& fields, const std::string& widget,
+                       const std::string& page = "/Annots[5 0 R]") {
+    const std::string fonts = "<</Font<</F 9 0 R>>>>",
+                      drawn = "<</Subtype/Form/BBox[0 0 90 20]/Resources" + fonts;
+    return pdf_of({"<</Pages 2 0 R/AcroForm<</NeedAppearances true/DA(/F 9 Tf)/DR" + fonts + "/Fields[" +
+                       fields + "]>>>>",
+                   "<</Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 595 842]>>",
+                   "<</Type/Page/Parent 2 0 R" + page + ">>", "<</Type/Page/Parent 2 0 R>>",
+                   "<<" + widget + "/Type/Annot/Subtype/Widget/Rect[9 700 99 720]>>",
+                   drawn + "/Length 0>>stream\n\nendstream",
+                   drawn + "/Length 32>>stream\nBT /F 9 Tf 2 5 Td (1111) Tj ET  \nendstream",
+                   "<</FT/Tx/T(a)/V(9000000)/Kids[5 0 R]>>",
+                   "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>", "[5 0 R]"});
   };
-  for (const auto& [fields, widget] : {
-           std::pair{"5 0 R", "/FT/Tx/T(a)/V(9000000)"},
-           {"5 0 R", "/FT/Tx/T(a)/V(9000000)/AP<</N 6 0 R>>"},  // empty, as office programs write it
-           {"5 0 R", "/FT/Tx/T(a)/V(9000000)/AP<</N 7 0 R>>"},  // of an earlier value
-           {"", "/FT/Tx/T(a)/V(9000000)/AP<</N 7 0 R>>"},       // viewers find it on the page
-           {"8 0 R", "/Parent 8 0 R/AP<</N 7 0 R>>"},
+  const std::string outdated = "/FT/Tx/T(a)/V(9000000)/AP<</N 7 0 R>>";
+  for (const Bytes& original : {
+           form("5 0 R", "/FT/Tx/T(a)/V(9000000)"),
+           form("5 0 R", "/FT/Tx/T(a)/V(9000000)/AP<</N 6 0 R>>"),  // empty, as office programs write it
+           form("5 0 R", outdated),
+           form("", outdated),  // viewers find it on the page
+           form("8 0 R", "/Parent 8 0 R/AP<</N 7 0 R>>"),
+           // Viewers pass over what is no entry, and repair the table.
+           form("5 0 R", "/Q 0 0" + outdated),
+           form("5 0 R", outdated, "/Q 0 0/Annots[5 0 R]"),
+           with_lost_object(form("5 0 R", outdated, "/Annots 10 0 R"), 10),
+           with_lost_object(form("5 0 R", outdated), 5),
        }) {
-    const Bytes original = form(fields, widget);
     const std::string before = text_of(original);
-    EXPECT_THAT(before, HasSubstr("9000000")) << widget;
-    EXPECT_EQ(text_of(sign(original).document), before) << widget;
+    EXPECT_THAT(before, HasSubstr("9000000")) << as_text(original);
+    EXPECT_EQ(text_of(sign(original).document), before) << as_text(original);
   }
   EXPECT_THAT(text_of(sign(form("5 0 R", "/FT/Sig/T(a)")).document), HasSubstr("DIGITALLY SIGNED"));
 }

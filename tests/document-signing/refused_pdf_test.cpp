@@ -168,24 +168,18 @@ TEST(RefusedPdf, what_signing_would_hide) {
                        .more_objects = {"[6 0 R]", "<</Subtype/FreeText/Rect[9 9 99 99]/Contents(VOID)>>",
                                         "<</Fields 5 0 R>>"}});
   };
-  const auto lost = [](const Bytes& pdf, int number) {
-    const std::string_view text = as_text(pdf);
-    const auto entry = [&](std::size_t shift) {
-      return fmt::format("{:010} 00000 n", text.find(fmt::format("{} 0 obj", number)) + shift);
-    };
-    return replaced(pdf, entry(0), entry(3));
-  };
   const Bytes annotated = document("/Annots 5 0 R", ""), with_form = document("", "/AcroForm 7 0 R");
   for (const Bytes& pdf :
-       {lost(annotated, 5), lost(with_form, 5), lost(with_form, 7), document("/Annots[]/Annots 5 0 R", ""),
-        document("/Annots 5 0 R/#41nnots[]", ""), document("", "/AcroForm 7 0 R/AcroForm<<>>"),
-        document("", "/AcroForm<</Fields[]/Fields 5 0 R>>"), document("/Annots 6 0 R", ""),
-        replaced(annotated, "5 0 obj", "5 1 obj")})
+       {with_lost_object(annotated, 5), with_lost_object(with_form, 5), with_lost_object(with_form, 7),
+        document("/Annots[]/Annots 5 0 R", ""), document("/Annots 5 0 R/#41nnots[]", ""),
+        document("", "/AcroForm 7 0 R/AcroForm<<>>"), document("", "/AcroForm<</Fields[]/Fields 5 0 R>>"),
+        document("/Annots 6 0 R", ""), replaced(annotated, "5 0 obj", "5 1 obj")})
     EXPECT_THAT(refusal(pdf), HasSubstr("a dictionary that signing changes")) << as_text(pdf);
-  EXPECT_EQ(refusal(lost(pdf_of({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page>>", "<</V 1>>"},
-                                "/Encrypt 4 0 R"),
-                         4)),
-            "PDF is encrypted and cannot be signed");
+  EXPECT_EQ(
+      refusal(with_lost_object(
+          pdf_of({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page>>", "<</V 1>>"}, "/Encrypt 4 0 R"),
+          4)),
+      "PDF is encrypted and cannot be signed");
 
   EXPECT_EQ(refusal(annotated), "signed");
   EXPECT_EQ(refusal(document("/Annots 99 0 R", "/AcroForm 0 0 R")), "signed") << "there is nothing to lose";

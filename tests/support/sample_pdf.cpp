@@ -32,6 +32,14 @@ Bytes sample_pdf(const SamplePdf& sample) {
   return pdf_of(objects);
 }
 
+Bytes with_lost_object(const Bytes& pdf, int number) {
+  std::string text(as_text(pdf));
+  const std::size_t offset = text.find(fmt::format("\n{} 0 obj", number)) + 1;
+  const std::string entry = fmt::format("{:010} 00000 n", offset);
+  text.replace(text.find(entry), entry.size(), fmt::format("{:010} 00000 n", offset + 3));
+  return copy_bytes(as_bytes(text));
+}
+
 Bytes hybrid_pdf() {
   std::string text(as_text(sample_pdf({.page_entries = "/MediaBox 6 0 R"})));
   const std::size_t table = text.rfind("xref\n0");

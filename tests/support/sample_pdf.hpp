@@ -21,6 +21,9 @@ struct SamplePdf {
 // Catalog 1, page tree 2, a font 3, then the pages.
 Bytes sample_pdf(const SamplePdf& sample = {});
 
+// The cross-reference table misses this object by three bytes, which readers repair.
+Bytes with_lost_object(const Bytes& pdf, int number);
+
 // As office programs write it: a table for old readers, and a stream that adds the objects they do not see.
 Bytes hybrid_pdf();
 
