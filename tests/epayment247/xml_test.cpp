@@ -78,6 +78,8 @@ TEST_F(Epayment, signs_elements_where_they_stand_one_after_the_other) {
 
 TEST_F(Epayment, refuses_a_document_before_the_pin_is_asked) {
   constexpr const char* NOT_ONE_ROOT = "XML must contain exactly one document root";
+  std::string deep;
+  for (int level = 0; level <= 1000; ++level) deep += "<a>";
   const struct {
     const char *xml, *uri, *message;
   } cases[] = {
@@ -86,6 +88,7 @@ TEST_F(Epayment, refuses_a_document_before_the_pin_is_asked) {
       {"<a><!-- <!ENTITY --></a>", "", "XML is empty or contains a DTD/entity"},
       {"<a", "x", "uri must be empty or a #Id reference"},
       {"<a></b>", "", "XML is malformed"},
+      {deep.c_str(), "", "XML is malformed"},
       {"<a b=1></a>", "", "XML attribute is invalid"},
       {"<a>", "", NOT_ONE_ROOT},
       {"<a/><b/>", "#x", NOT_ONE_ROOT},
