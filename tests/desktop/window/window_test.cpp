@@ -169,6 +169,26 @@ TEST_F(Window, shows_a_dialog_with_letters_that_it_has_not_drawn_before) {
   });
 }
 
+TEST_F(Window, takes_no_key_just_after_it_was_raised_or_got_the_focus) {
+  run([&] {
+    auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell("xdotool windowfocus 0");
+    const auto raise = [&] {
+      commands_->send(ShowWindow{});
+      commands_->wake();
+      return !something_takes_keys();
+    };
+    EXPECT_TRUE(wait_until(raise));
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    const auto focus = [] {
+      shell("xdotool windowfocus 0 search --onlyvisible --class test-window windowfocus");
+      return !something_takes_keys();
+    };
+    EXPECT_TRUE(wait_until(focus));
+  });
+}
+
 TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
   const char* const type_pin = "xdotool type --delay 20 $(printf '%s%s' 739105 284617)";
   const std::string_view coded_pin = "84:216395728";
