@@ -51,12 +51,12 @@ TEST_F(Dialogs, show_texts_of_any_length_to_their_end) {
     return text;
   };
   const std::string endless_word = times(60'000, "i"), words = times(10'000, "và ");
-  const std::string without_width = times(30'000, "\u0301");
+  const std::string without_width = times(30'000, "\u0301");  // a line of them has no end
   ImGui::GetIO().DisplaySize = {3840, 2160};
   for (const ImGuiBackendFlags graphics_card : {OLD_GRAPHICS_CARD, NEW_GRAPHICS_CARD}) {
     ImGui::GetIO().BackendFlags = graphics_card;
-    for (const std::string& text : {endless_word, words, without_width}) {
-      auto receiver = ask({.website = "https://a.vn", .content = text + "\nHết."});
+    for (const std::string& text : {endless_word + "\nHết.", words + "\nHết.", "Hết." + without_width}) {
+      auto receiver = ask({.website = "https://a.vn", .content = text});
       rest();
       press(Key::page_down, 50);
       EXPECT_TRUE(shows("Hết."));
