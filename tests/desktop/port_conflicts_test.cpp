@@ -10,6 +10,7 @@
 #include <deque>
 
 #include "foundation/descriptor.hpp"
+#include "tests/support/private_network.hpp"
 #include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
@@ -71,7 +72,13 @@ class Occupant {
   pid_t process_;
 };
 
-TEST(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
+class PortCheck : public ::testing::Test {
+ private:
+  // In the shared one, others come to listen on the same ports.
+  const bool is_private_ = testing::enter_private_network();
+};
+
+TEST_F(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
   Occupant occupant, bystander;
   const Listener own;
   std::atomic<int> changes = 0;
@@ -85,7 +92,7 @@ TEST(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
   EXPECT_TRUE(wait_until([&] { return changes == 2 && watch.conflicts().empty(); }));
 }
 
-TEST(PortCheck, names_only_who_takes_calls_to_this_machine) {
+TEST_F(PortCheck, names_only_who_takes_calls_to_this_machine) {
   std::deque<Occupant> occupants;
   PortConflicts in_the_way;
   Ports ports;
@@ -101,7 +108,7 @@ TEST(PortCheck, names_only_who_takes_calls_to_this_machine) {
   EXPECT_EQ(watch.conflicts(), in_the_way);
 }
 
-TEST(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {
+TEST_F(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {
   Occupant willing, stubborn("127.0.0.1", SIG_IGN), heir_of_number, heir_of_port;
   Occupant still_saving("127.0.0.1", [](int) { close(3); });
   force_stop({willing.conflict,
