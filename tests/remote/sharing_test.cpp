@@ -92,6 +92,16 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
   EXPECT_TRUE(document.get());
 }
 
+Task<bool> is_known_after_signing(Caller caller) {
+  const auto signature = co_await sign_digest(std::move(caller), base64(Sha256{}));
+  co_return signature&& is_trusted(co_await asio::this_coro::executor);
+}
+
+TEST_F(Sharing, keeps_a_page_apart_from_strangers_once_the_person_has_agreed) {
+  pair();
+  EXPECT_TRUE(runtime.run(is_known_after_signing(caller())));
+}
+
 TEST_F(Sharing, puts_only_the_beginning_of_a_long_file_name_into_the_history) {
   pair();
   std::string name, beginning;

@@ -65,7 +65,6 @@ Task<Result<SignedPdf>> RequestChannel::sign_pdf(RemotePdfRequest request) {
       co_await run_blocking([request = std::move(request)] { return pdf_operation(request); });
   auto answer = co_await ask(std::move(operation), cancellation);
   if (!answer) co_return pass_on(answer);
-  trust(co_await asio::this_coro::executor);  // the person has agreed
   co_return co_await run_blocking(
       [result = std::get<PdfResult>(std::move(*answer))] { return signed_document(result); });
 }
@@ -84,7 +83,9 @@ Task<Result<RemoteMessage>> RequestChannel::ask(std::variant<SignDigest, SignPdf
     co_return std::unexpected(remote_disconnected_error());
   if (co_await first_of(*cancellation, reply.settled()) == 0)
     co_return std::unexpected(website_disconnected_error());
-  co_return reply.take().value_or(std::unexpected(remote_disconnected_error()));
+  auto answer = reply.take().value_or(std::unexpected(remote_disconnected_error()));
+  if (answer) trust(co_await asio::this_coro::executor);  // the person has agreed
+  co_return answer;
 }
 
 }  // namespace vezuz_izev::remote
