@@ -40,25 +40,27 @@ std::function<bool(const HttpRequest&)> names_paired_website(std::shared_ptr<Sig
   };
 }
 
-Result<EndpointHandle> serve(const asio::any_io_executor& executor, const EndpointInputs& inputs,
-                             std::string_view endpoint, std::span<const std::uint16_t> ports,
-                             ListenerRules rules, const std::optional<TlsIdentity>& identity = std::nullopt) {
-  auto sockets = bind_first_free_port(endpoint, ports);
+Result<EndpointHandle> serve_on(Result<std::vector<BoundSocket>> sockets,
+                                const asio::any_io_executor& executor, const EndpointInputs& inputs,
+                                ListenerRules rules, const std::optional<TlsIdentity>& identity) {
   if (!sockets) return pass_on(sockets);
   rules.is_known = names_paired_website(inputs.service);
   return EndpointHandle(executor, std::move(*sockets), rules, identity);
+}
+
+Result<EndpointHandle> serve(const asio::any_io_executor& executor, const EndpointInputs& inputs,
+                             std::string_view endpoint, std::span<const std::uint16_t> ports,
+                             ListenerRules rules, const std::optional<TlsIdentity>& identity = std::nullopt) {
+  return serve_on(bind_first_free_port(endpoint, ports), executor, inputs, std::move(rules), identity);
 }
 
 Result<EndpointHandle> serve_with_tls(const asio::any_io_executor& executor, const EndpointInputs& inputs,
                                       std::string_view endpoint, std::span<const std::uint16_t> ports,
                                       ListenerRules rules) {
   const LocalhostTlsPair& files = *inputs.config.localhost_tls;
-  auto identity = TlsIdentity::from_files(files.certificate, files.private_key);
+  const auto identity = TlsIdentity::from_files(files.certificate, files.private_key);
   if (!identity) return pass_on(identity);
-  auto sockets = bind_every_free_address(endpoint, ports);
-  if (!sockets) return pass_on(sockets);
-  rules.is_known = names_paired_website(inputs.service);
-  return EndpointHandle(executor, std::move(*sockets), rules, *identity);
+  return serve_on(bind_every_free_address(endpoint, ports), executor, inputs, std::move(rules), *identity);
 }
 
 Result<EndpointHandle> start_pairing_listener(const asio::any_io_executor& executor,

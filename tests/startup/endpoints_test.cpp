@@ -1,13 +1,18 @@
 #include "startup/endpoints.hpp"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "net/client.hpp"
 #include "remote/remote.hpp"
+#include "services/services.hpp"
 #include "tests/support/home.hpp"
 #include "tests/support/private_network.hpp"
 
 namespace vezuz_izev {
 namespace {
+
+using namespace std::chrono_literals;
 
 // A port that was free a moment ago.
 std::uint16_t free_port() {
@@ -128,6 +133,28 @@ TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
             "ECUS WCF compatibility is available only on Windows");
   EXPECT_FALSE(is_served(config.api_port));
   EXPECT_FALSE(is_served(config.pkcs11_port));
+}
+
+TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
+  const auto service = std::make_shared<SigningService>();
+  service->store = SignerStore::open(config.state_path).value();
+  ASSERT_TRUE(service->store->record_website_pairing("https://paired.vn"));
+  ASSERT_TRUE(runtime.run(endpoints.start({config, service, sharing})));
+
+  std::promise<void> may_end;
+  runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
+  const auto is_answered = [](const char* header, const char* website, Milliseconds limit) {
+    return fetch_now({.method = "POST",
+                      .url = fmt::format("http://127.0.0.1:{}/v1/sign", XML_SIGNER_PORT),
+                      .headers = {{"Content-Type", "application/json"}, {header, website}},
+                      .body = "?",
+                      .total_limit = limit})
+        .has_value();
+  };
+  EXPECT_FALSE(is_answered("Origin", "https://stranger.vn", 200ms));
+  for (const char* header : {"Origin", "X-Signer-Origin"})
+    EXPECT_TRUE(is_answered(header, "https://paired.vn", 10s)) << header;
+  may_end.set_value();
 }
 
 TEST(RequiredPorts, are_those_of_the_wanted_endpoints) {
