@@ -270,14 +270,17 @@ TEST(BlockingPool, keeps_threads_for_the_tokens_however_many_calls_wait) {
 
 TEST(BlockingPool, ends_work_that_nobody_waits_for) {
   Runtime runtime;
-  std::promise<void> begun;
-  TaskHandle task = runtime.spawn(run_blocking([&] {
-    begun.set_value();
-    while (true) end_if_unwanted();
-  }));
-  begun.get_future().wait();
-  task.cancel();
-  runtime.run(run_blocking([] {}));
+  const auto begin_endless_work = [&] {
+    std::promise<void> begun;
+    TaskHandle task = runtime.spawn(run_blocking([&] {
+      begun.set_value();
+      while (true) end_if_unwanted();
+    }));
+    begun.get_future().wait();
+    return task;
+  };
+  begin_endless_work().cancel();
+  begin_endless_work();  // it has its turn only once the first has ended, and goes with the runtime
 }
 
 TEST(BlockingPool, ends_idle_threads_and_starts_new_ones) {

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "document-signing/pdf.hpp"
+#include "foundation/wanted_work.hpp"
 #include "tests/support/sample_pdf.hpp"
 #include "tests/support/workbench.hpp"
 
@@ -229,6 +230,15 @@ TEST(RefusedPdf, damage_anywhere_is_survived) {
       EXPECT_TRUE(prepared || prepared.error().code == "invalid_pdf");
     }
   }
+}
+
+TEST(RefusedPdf, of_a_caller_who_has_gone) {
+  std::stop_source caller;
+  const WantedWork work(caller.get_token());
+  EXPECT_TRUE(prepare_pdf_signature(sample_pdf(), options()));
+  caller.request_stop();
+  EXPECT_THROW([[maybe_unused]] const auto prepared = prepare_pdf_signature(sample_pdf(), options()),
+               WorkUnwanted);
 }
 
 }  // namespace

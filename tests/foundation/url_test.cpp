@@ -97,6 +97,13 @@ TEST(Url, takes_only_whole_dot_segments_as_folders) {
     EXPECT_EQ(parse_url("https://host" + std::string(path)).value().path, expected) << path;
 }
 
+// Looking for dots in all of it would take many minutes.
+TEST(Url, reads_a_long_folder_that_is_written_as_dots) {
+  std::string folder;
+  for (int i = 0; i < 5'000'000; ++i) folder += "%2e";
+  EXPECT_EQ(parse_url("https://host/" + folder).value().path.size(), 1 + folder.size());
+}
+
 // Putting the marks of a long one into order would take minutes.
 TEST(Url, reads_international_names_that_can_be_looked_up) {
   const auto host = [](int labels) {

@@ -29,8 +29,14 @@ constexpr std::string_view UNKNOWN =
 // "agree" the person agrees to the page, and "who" tells whether somebody has.
 class Hub : public ::testing::Test {
  protected:
-  explicit Hub(HubTimes times = {})
-      : hub(runtime, hub_rules(DIALECT, std::bind_front(&Hub::echo, this), times)) {}
+  explicit Hub(HubTimes times = {}) : hub(runtime, rules(times)) {}
+
+  // Pages that send a cookie are known.
+  ListenerRules rules(HubTimes times) {
+    ListenerRules rules = hub_rules(DIALECT, std::bind_front(&Hub::echo, this), times);
+    rules.is_known = [](const HttpRequest& request) { return request.headers.first("cookie").has_value(); };
+    return rules;
+  }
 
   Task<std::string> echo(HubCall call) {
     if (call.invocation.method == "wait" && co_await first_of(*call.cancellation, may_answer) == 0)
@@ -197,11 +203,12 @@ TEST_F(Hub, remembers_on_a_socket_that_the_person_has_agreed_and_not_on_a_shared
   EXPECT_THAT(page.next(), HasSubstr(R"(["known"])"));
 
   RawClient client(hub.port());
-  for (const auto& [method, answer] : {std::pair("agree", "agree"), std::pair("who", "stranger")}) {
+  for (const auto& [method, header, answer] :
+       {std::tuple("agree", "", "agree"), {"who", "", "stranger"}, {"who", "Cookie: a\r\n", "known"}}) {
     const std::string call = fmt::format(R"(data={{"H":"h","M":"{}"}})", method);
     client.send(
-        fmt::format("POST {} HTTP/1.1\r\nHost: localhost\r\nOrigin: {}\r\nContent-Length: {}\r\n\r\n{}",
-                    at("send"), ALLOWED.first("origin").value(), call.size(), call));
+        fmt::format("POST {} HTTP/1.1\r\nHost: localhost\r\nOrigin: {}\r\n{}Content-Length: {}\r\n\r\n{}",
+                    at("send"), ALLOWED.first("origin").value(), header, call.size(), call));
     client.read("{}");
     EXPECT_THAT(page.next(), HasSubstr(fmt::format(R"(["{}"])", answer)));
   }

@@ -83,15 +83,16 @@ TEST(InvoiceZip, counts_the_entries_that_are_there_whatever_its_end_records_say)
     EXPECT_EQ(ZipArchive::open(zip, 9).value().size(), 65'537);
 }
 
-// Each record and each field costs time and memory of its own.
+// Each field costs time and memory of its own, and would cost it again for each end record: minutes here.
 TEST(InvoiceZip, is_read_once_and_not_at_all_with_huge_extra_fields) {
-  const std::string sound = make_zip({{NAME, "x"}}), end_record = sound.substr(sound.size() - 22);
-  std::string all_ends = sound;
-  for (int i = 0; i < 2500; ++i) all_ends += end_record;
-  EXPECT_EQ(refusal_of(all_ends), "accepted");
-
   std::string fields;
   for (int kind = 100; kind < 1124; ++kind) fields += little_endian(kind, 2) + little_endian(0, 2);
+  std::string all_ends =
+      make_zip(std::vector<ZipFile>(500, {.name = "a", .method = 0, .extra_fields = fields}));
+  const std::string end_record = all_ends.substr(all_ends.size() - 22);
+  for (int i = 0; i < 2500; ++i) all_ends += end_record;
+  EXPECT_EQ(ZipArchive::open(all_ends, 500).value().size(), 500);
+
   EXPECT_EQ(refusal_of(make_zip({{.name = NAME, .content = "x", .extra_fields = fields}})), "accepted");
   fields += little_endian(99, 2) + little_endian(0, 2);
   EXPECT_EQ(refusal_of(make_zip({{.name = NAME, .content = "x", .extra_fields = fields}})),

@@ -7,6 +7,7 @@
 #include "net/server.hpp"
 #include "tests/support/raw_client.hpp"
 #include "tests/support/tls_files.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -283,6 +284,31 @@ TEST(OutgoingRequests, check_certificates_against_the_named_file) {
   EXPECT_EQ(ask(service)->body, "GET a\n");
   EXPECT_EQ(ask(impostor).error().code, "connect_failed");
   unsetenv("SSL_CERT_FILE");
+}
+
+TEST(OutgoingRequests, wait_for_silent_servers_a_few_at_a_time_and_no_longer_than_their_callers) {
+  Service service;
+  std::atomic<int> asked = 0;
+  const HttpHandler stay_silent = [&](HttpRequest) -> Task<HttpResponse> {
+    ++asked;
+    Event never;
+    co_await never.wait();
+    co_return HttpResponse();
+  };
+  const HttpServer silent(service.runtime.executor(), BoundSocket::open("127.0.0.1", 0).value(),
+                          {.routes = {{"/", Method::get, stay_silent}}});
+  std::vector<TaskHandle> callers(100);
+  for (TaskHandle& caller : callers)
+    caller = service.runtime.spawn([](OutgoingRequest request) -> Task<> {
+      co_await fetch(std::move(request));
+    }({.url = "http://127.0.0.1:" + std::to_string(silent.port())}));
+  EXPECT_TRUE(testing::wait_until([&] { return asked > 1; }));
+  std::this_thread::sleep_for(100ms);  // until every request has the thread that it will get
+  EXPECT_LT(asked, 10);
+
+  for (TaskHandle& caller : callers) caller.cancel();
+  auto request = fetch({.url = service.url("a")});
+  EXPECT_TRUE(service.runtime.run(with_limit(10s, std::move(request))));
 }
 
 }  // namespace

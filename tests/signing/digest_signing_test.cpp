@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "foundation/encoding.hpp"
+#include "signing/permissions.hpp"
 #include "signing/signing.hpp"
 #include "tests/support/signing_setup.hpp"
 
@@ -205,6 +206,23 @@ TEST(ResultJson, is_compact_and_in_order) {
       write_batch_signature_result({"id", {"a", "b"}, {}, "x"}),
       R"({"signingRequestId":"id","signaturesBase64":["a","b"],"certificate":{"subject":"","serial":"",)"
       R"("sha256Fingerprint":""},"algorithm":"x"})");
+}
+
+template <class T>
+Task<bool> makes_known(Task<Result<T>> request) {
+  co_await std::move(request);
+  co_return is_trusted(co_await asio::this_coro::executor);
+}
+
+TEST_F(DigestSigning, takes_a_page_for_a_stranger_until_the_person_agrees_to_something) {
+  const auto pairing = [this] { return confirm_website_pairing(*setup_.service, ORIGIN, *gone_); };
+  const auto signing = [this] { return sign_digest(caller(INVOICE_PORTAL), base64(Sha256{})); };
+  setup_.user->follow([](auto&) { return refusal(); });
+  EXPECT_FALSE(runtime_.run(makes_known(pairing())));
+  EXPECT_FALSE(runtime_.run(makes_known(signing())));
+  setup_.user->follow([](auto&) { return approval(SigningSetup::PIN); });
+  EXPECT_TRUE(runtime_.run(makes_known(pairing())));
+  EXPECT_TRUE(runtime_.run(makes_known(signing())));
 }
 
 }  // namespace

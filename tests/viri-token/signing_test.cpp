@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/encoding.hpp"
+#include "foundation/wanted_work.hpp"
 #include "tests/support/software-token/software_ccid.hpp"
 #include "viri-token/viri_token.hpp"
 
@@ -133,6 +134,19 @@ TEST_F(Token, with_other_start_keys_opens_only_to_them) {
   other_keys.start_keys.authentication[0] ^= 1;
   EXPECT_EQ(verify_pin_on_token(*ports, other_keys, pin).error().kind, Kind::not_found);
   EXPECT_EQ(read_token_certificates(*ports, other_keys.start_keys).error().kind, Kind::protocol);
+}
+
+TEST_F(Token, makes_no_further_signature_when_nobody_waits_for_them) {
+  std::stop_source caller;
+  const WantedWork work(caller.get_token());
+  int signatures = 0;
+  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
+    if (command.instruction == 0x2A && ++signatures == 2) caller.request_stop();
+  }});
+  digests.resize(5);
+  EXPECT_THROW([[maybe_unused]] const auto made = sign_sha256_digests_on_token(*ports, choice, pin, digests),
+               WorkUnwanted);
+  EXPECT_EQ(card.tally().signatures, 2);
 }
 
 }  // namespace
