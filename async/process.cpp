@@ -54,45 +54,16 @@ Result<pid_t> spawn_program(const std::vector<std::string>& arguments, int outpu
   return process;
 }
 
-// A running child that another thread may end. Its number is only used until it is reaped: later it may be
-// another's.
-class Child {
- public:
-  // False when the child was to be ended before it began.
-  Result<bool> start(const std::vector<std::string>& arguments, int output, int error_output) {
-    std::lock_guard lock(mutex_);
-    if (ended_) return false;
-    const auto started = spawn_program(arguments, output, error_output);
-    if (!started) return pass_on(started);
-    process_ = *started;
-    return true;
-  }
+void end(pid_t process) {
+  kill(-process, SIGKILL);
+}
 
-  void end() {
-    std::lock_guard lock(mutex_);
-    ended_ = true;
-    if (process_ > 0) kill(-process_, SIGKILL);
+int reap(pid_t process) {
+  siginfo_t status{};
+  while (waitid(P_PID, process, &status, WEXITED) != 0 && errno == EINTR) {
   }
-
-  Descriptor exit_notice() const {
-    return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process_, 0)));
-  }
-
-  int reap() {
-    siginfo_t status{};
-    while (waitid(P_PID, process_, &status, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
-    }
-    std::lock_guard lock(mutex_);
-    waitid(P_PID, process_, &status, WEXITED);
-    process_ = 0;
-    return status.si_code == CLD_EXITED ? status.si_status : -1;
-  }
-
- private:
-  std::mutex mutex_;
-  pid_t process_ = 0;
-  bool ended_ = false;
-};
+  return status.si_code == CLD_EXITED ? status.si_status : -1;
+}
 
 // The reading end of a pipe; what does not fit is read all the same, or the child would wait for ever.
 struct Capture {
@@ -126,23 +97,24 @@ int milliseconds_until(std::optional<std::chrono::steady_clock::time_point> dead
   return static_cast<int>(std::clamp<long long>(left, 0, 1 << 30));
 }
 
-Result<CommandOutcome> run_child(const Command& command, Child& child) {
+}  // namespace
+
+Result<CommandOutcome> run_command(const Command& command) {
   Capture output, error_output;
   if (!output.open() || !error_output.open()) return start_failure(errno);
 
   std::optional<std::chrono::steady_clock::time_point> deadline;
   if (command.time_limit) deadline = std::chrono::steady_clock::now() + *command.time_limit;
 
-  const auto started = child.start(command.arguments, output.write_end.get(), error_output.write_end.get());
-  if (!started) return pass_on(started);
-  if (!*started) return CommandOutcome();
+  const auto child = spawn_program(command.arguments, output.write_end.get(), error_output.write_end.get());
+  if (!child) return pass_on(child);
 
   // What the child leaves running may hold the pipes open, so its own end decides.
-  const Descriptor exit_notice = child.exit_notice();
+  const Descriptor exit_notice(static_cast<int>(syscall(SYS_pidfd_open, *child, 0)));
   if (exit_notice.get() < 0) {
     const int reason = errno;
-    child.end();
-    child.reap();
+    end(*child);
+    reap(*child);
     return start_failure(reason);
   }
   output.write_end.close();
@@ -158,14 +130,14 @@ Result<CommandOutcome> run_child(const Command& command, Child& child) {
       *deadline += *command.time_limit;
     } else if (ready == 0) {
       outcome.timed_out = true;
-      child.end();
+      end(*child);
       deadline.reset();
     }
     output.read_available(command.output_limit);
     error_output.read_available(command.output_limit);
     if (ready > 0 && events[0].revents != 0) break;
   }
-  outcome.exit_code = child.reap();
+  outcome.exit_code = reap(*child);
   output.read_available(command.output_limit);
   error_output.read_available(command.output_limit);
   outcome.output = std::move(output.text);
@@ -173,26 +145,10 @@ Result<CommandOutcome> run_child(const Command& command, Child& child) {
   return outcome;
 }
 
-}  // namespace
-
-Result<CommandOutcome> run_command(const Command& command) {
-  Child child;
-  return run_child(command, child);
-}
-
 Result<> leave_running(const std::vector<std::string>& arguments) {
   auto started = spawn_program(arguments, STDOUT_FILENO, STDERR_FILENO);
   if (!started) return pass_on(started);
   return {};
-}
-
-Task<Result<CommandOutcome>> await_command(Command command) {
-  struct EndedWithTask {
-    std::shared_ptr<Child> child = std::make_shared<Child>();
-    ~EndedWithTask() { child->end(); }
-  } guard;
-  auto run = [command = std::move(command), child = guard.child] { return run_child(command, *child); };
-  co_return co_await run_blocking(std::move(run));
 }
 
 }  // namespace vezuz_izev

@@ -26,9 +26,6 @@ struct CommandOutcome {
 // Runs a program to its end. It fails, with the system's own text, only when the program cannot be started.
 Result<CommandOutcome> run_command(const Command& command);
 
-// The same for a task. If the task is cancelled, the program is ended at once.
-Task<Result<CommandOutcome>> await_command(Command command);
-
 // Starts a program that outlives this one and writes where this one does. Nobody collects its end, so this is
 // for a program's last acts.
 Result<> leave_running(const std::vector<std::string>& arguments);

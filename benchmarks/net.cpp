@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "async/process.hpp"
 #include "beside.hpp"
@@ -32,7 +33,7 @@ HttpServer serve(Runtime& runtime) {
 // Serves the same reply until it is destroyed.
 class Nginx {
  public:
-  explicit Nginx(Runtime& runtime) : port_(BoundSocket::open("127.0.0.1", 0).value().port()) {
+  Nginx() : port_(BoundSocket::open("127.0.0.1", 0).value().port()) {
     std::filesystem::create_directories(directory_);
     std::ofstream(directory_ / "nginx.conf") << fmt::format(
         "daemon off; worker_processes 2; pid {0}/pid; error_log {0}/log; events {{}}\n"
@@ -41,28 +42,27 @@ class Nginx {
         "fastcgi_temp_path {0}/c; uwsgi_temp_path {0}/d; scgi_temp_path {0}/e; default_type text/plain;\n"
         "server {{ listen 127.0.0.1:{1}; location = /hello {{ return 200 hello; }} }} }}\n",
         directory_.string(), port_);
-    running_ =
-        runtime.spawn(run({"/usr/sbin/nginx", "-c", directory_ / "nginx.conf", "-e", directory_ / "log"}));
+    running_ = std::jthread([this](const std::stop_token& ended) {
+      [[maybe_unused]] const auto outcome = run_command(
+          {.arguments = {"/usr/sbin/nginx", "-c", directory_ / "nginx.conf", "-e", directory_ / "log"},
+           .time_limit = 100ms,
+           .is_extended = [&] { return !ended.stop_requested(); }});
+    });
     while (!fetch_now({.url = fmt::format("http://127.0.0.1:{}/hello", port_)}))
       std::this_thread::sleep_for(10ms);
   }
   ~Nginx() {
-    running_.cancel();
+    running_ = {};  // waits for its end
     std::filesystem::remove_all(directory_);
   }
 
   std::uint16_t port() const { return port_; }
 
  private:
-  static Task<> run(std::vector<std::string> arguments) {
-    Command command{.arguments = std::move(arguments)};
-    co_await await_command(std::move(command));
-  }
-
   const std::filesystem::path directory_ =
       std::filesystem::temp_directory_path() / fmt::format("nginx-beside-{}", getpid());
   const std::uint16_t port_;
-  TaskHandle running_;
+  std::jthread running_;
 };
 
 struct Load {
@@ -84,7 +84,7 @@ Load load(std::uint16_t port, std::int64_t connections) {
 void constant_reply_beside_nginx(benchmark::State& state) {
   Runtime runtime;
   const HttpServer server = serve(runtime);
-  const Nginx nginx(runtime);
+  const Nginx nginx;
   Load ours{}, theirs{};
   for (auto _ : state) {
     for (const auto& [port, sum] : {std::pair(server.port(), &ours), std::pair(nginx.port(), &theirs)}) {

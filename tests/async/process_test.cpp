@@ -102,24 +102,5 @@ TEST(Commands, go_on_beyond_their_time_while_they_are_given_more) {
   EXPECT_EQ(run_command(command)->output, "done\n");
 }
 
-Task<> wait_for_command(std::string script) {
-  Command command = shell(std::move(script));
-  co_await await_command(std::move(command));
-}
-
-TEST(Commands, are_ended_when_nobody_waits_for_them_any_more) {
-  Runtime runtime;
-  const std::string file = testing::TempDir() + "process-" + std::to_string(getpid());
-  auto handle = runtime.spawn(wait_for_command("echo $$ > " + file + "; exec sleep 60"));
-  std::string number;
-  for (int i = 0; i < 200 && !number.ends_with('\n'); ++i) {
-    usleep(10'000);
-    number = run_command({.arguments = {"cat", file}})->output;
-  }
-  std::filesystem::remove(file);
-  handle.cancel();
-  EXPECT_TRUE(process_ends(first_line(number)));
-}
-
 }  // namespace
 }  // namespace vezuz_izev
