@@ -188,7 +188,10 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
   const std::size_t price = MESSAGE_PRICE + bytes_ + values_ * VALUE_PRICE;
   if (passes_as_small(price)) co_return true;
 
-  if (!budget_) budget_ = &MessageBudget::of(co_await asio::this_coro::executor);
+  // Whoever asks may be known by now: a request's head has told it.
+  MessageBudget* const budget = &MessageBudget::of(co_await asio::this_coro::executor);
+  if (budget_ && budget_ != budget) budget_->give_back(*this);
+  budget_ = budget;
   while (!dropped_.fired()) {
     const auto given_back = budget_->raise(*this, price);
     if (!given_back) co_return true;

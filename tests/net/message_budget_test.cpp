@@ -94,9 +94,11 @@ class Budget : public ::testing::Test {
   std::atomic<int> handled = 0;
   Runtime runtime;
   const HttpHandler handler = [this](HttpRequest request) { return serve(std::move(request)); };
-  HttpServer server{runtime.executor(),
-                    BoundSocket::open("127.0.0.1", 0).value(),
-                    {.routes = {{"/", Method::get, handler}, {"/", Method::post, handler, LARGE}}}};
+  HttpServer server{
+      runtime.executor(),
+      BoundSocket::open("127.0.0.1", 0).value(),
+      {.routes = {{"/", Method::get, handler}, {"/", Method::post, handler, LARGE}},
+       .is_known = [](const auto& request) { return request.query.value_or("").starts_with("known"); }}};
   std::list<RawClient> clients;
 };
 
@@ -198,6 +200,20 @@ TEST_F(Budget, prices_a_head_by_its_bytes) {
   ASSERT_TRUE(wait_until([&] { return handled == 20; }));
   EXPECT_TRUE(is_answered(http().send(post(std::string(LARGE, 'x')))));
   let_go.fire();
+}
+
+TEST_F(Budget, is_that_of_whoever_sends_a_request_however_long_its_head) {
+  for (int i = 0; i < 2; ++i) http().send(post(std::string(LARGE, 'k')));
+  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  const std::string text(LARGE, 'x'), long_query(60'000, 'x');
+  RawClient& shared = http();
+  std::jthread sending([&] { shared.send(post(text, "/?known" + long_query)); });
+  EXPECT_TRUE(is_answered(shared, 10s));
+
+  sending = std::jthread([&] { shared.send(post(text, "/?" + long_query)); });
+  EXPECT_FALSE(is_answered(shared, 1s));
+  let_go.fire();
+  EXPECT_TRUE(is_answered(shared));
 }
 
 }  // namespace
