@@ -307,8 +307,7 @@ TEST(OutgoingRequests, wait_for_silent_servers_a_few_at_a_time_and_no_longer_tha
   EXPECT_LT(asked, 10);
 
   for (TaskHandle& caller : callers) caller.cancel();
-  auto request = fetch({.url = service.url("a")});
-  EXPECT_TRUE(service.runtime.run(with_limit(10s, std::move(request))));
+  EXPECT_TRUE(service.ask({.url = service.url("a")}));
 }
 
 }  // namespace

@@ -208,7 +208,7 @@ TEST_F(Budget, is_that_of_whoever_sends_a_request_however_long_its_head) {
   const std::string text(LARGE, 'x'), long_query(60'000, 'x');
   RawClient& shared = http();
   std::jthread sending([&] { shared.send(post(text, "/?known" + long_query)); });
-  EXPECT_TRUE(is_answered(shared, 10s));
+  EXPECT_TRUE(is_answered(shared));
 
   sending = std::jthread([&] { shared.send(post(text, "/?" + long_query)); });
   EXPECT_FALSE(is_answered(shared, 1s));
