@@ -50,15 +50,17 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
 
 }  // namespace
 
-Result<PdfSigningLock> PdfSigningLock::take(const std::shared_ptr<SigningService>& service, bool is_trusted) {
-  auto& active = is_trusted ? service->pdf_signing_active : service->strangers_pdf_active;
-  if (active.exchange(true))
+Result<PdfSigningLock> PdfSigningLock::take(std::shared_ptr<SigningService> service, std::string asker) {
+  std::lock_guard lock(service->pdf_askers_mutex);
+  if (!service->pdf_askers.insert(asker).second)
     return failure("token_busy", "another PDF signing request is already in progress");
-  return PdfSigningLock({service, &active});
+  return PdfSigningLock(std::move(service), std::move(asker));
 }
 
 PdfSigningLock::~PdfSigningLock() {
-  if (active_) *active_ = false;
+  if (!service_) return;
+  std::lock_guard lock(service_->pdf_askers_mutex);
+  service_->pdf_askers.erase(asker_);
 }
 
 Result<> check_pdf_bytes(ByteView pdf) {
@@ -99,7 +101,9 @@ PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  const auto lock = PdfSigningLock::take(caller.service, is_trusted(co_await asio::this_coro::executor));
+  const bool is_known = is_trusted(co_await asio::this_coro::executor);
+  const auto lock =
+      PdfSigningLock::take(caller.service, is_known ? caller.origin : PdfSigningLock::STRANGERS);
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "drivers/drivers.hpp"
 #include "signing/confirmation.hpp"
 #include "signing/remote_tokens.hpp"
@@ -25,8 +27,9 @@ struct SigningService {
   WallClock clock = system_time;
   TokenInventory tokens;  // registry, PIN cache and epoch
   std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
-  std::atomic<bool> pdf_signing_active{false};    // the PDF lock: one document at a time
-  std::atomic<bool> strangers_pdf_active{false};  // and one of those whom the person has not agreed to
+
+  std::mutex pdf_askers_mutex;
+  std::set<std::string> pdf_askers;  // whose document is being signed: the PDF locks that are held
 
   std::mutex bridge_requests_mutex;
   std::map<std::string, BridgeRequest> bridge_requests;  // by signing request identifier

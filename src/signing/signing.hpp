@@ -40,7 +40,7 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-// One document at a time in the whole program, and one of strangers; another gets `token_busy` at once.
+// One document at a time of each website, and one of all strangers; another gets `token_busy` at once.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request);
 
 // For websites: the field is named after the client's identifier, a timestamp is added when one is
@@ -52,14 +52,18 @@ Task<Result<PdfSigningResult>> sign_website_pdf(Caller caller, Bytes pdf, std::s
 // Held while one document is being signed.
 class PdfSigningLock {
  public:
-  static Result<PdfSigningLock> take(const std::shared_ptr<SigningService>& service, bool is_trusted);
+  static Result<PdfSigningLock> take(std::shared_ptr<SigningService> service, std::string asker);
   PdfSigningLock(PdfSigningLock&&) = default;
   PdfSigningLock& operator=(PdfSigningLock&&) = delete;
   ~PdfSigningLock();
 
+  static constexpr const char* STRANGERS = "";  // one asker: any page may come under many names
+
  private:
-  explicit PdfSigningLock(std::shared_ptr<std::atomic<bool>> active) : active_(std::move(active)) {}
-  std::shared_ptr<std::atomic<bool>> active_;
+  PdfSigningLock(std::shared_ptr<SigningService> service, std::string asker)
+      : service_(std::move(service)), asker_(std::move(asker)) {}
+  std::shared_ptr<SigningService> service_;
+  std::string asker_;
 };
 
 Result<> check_pdf_bytes(ByteView pdf);

@@ -5,6 +5,7 @@
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "net/net.hpp"
+#include "signing/signing.hpp"
 #include "tests/support/page.hpp"
 #include "tests/support/signing_setup.hpp"
 
@@ -185,7 +186,7 @@ TEST_F(MainApi, keeps_a_page_apart_from_strangers_that_was_paired_after_it_came)
   const std::string document = "%PDF-1.7 sample";
   Page page = connected_page();
   setup.service->store->record_website_pairing("https://portal.vn").value();
-  setup.service->strangers_pdf_active = true;
+  const auto strangers = PdfSigningLock::take(setup.service, PdfSigningLock::STRANGERS);
   page.send(fmt::format(R"({{"type":"sign_pdf","requestId":"p","fileName":"a.pdf","byteLength":{}}})",
                         document.size()));
   page.next();

@@ -1,3 +1,4 @@
+#include "signing/signing.hpp"
 #include "tests/efy_com_vn/efy_test.hpp"
 #include "tests/support/authority.hpp"
 #include "tests/support/waiting.hpp"
@@ -170,7 +171,7 @@ TEST_F(Efy, cancels_the_signature_of_a_page_that_leaves) {
     ASSERT_TRUE(user->wait_for_dialogs(dialogs + 1));
     leaving.leave();
     EXPECT_TRUE(wait_until([&] {
-      return user->open_dialogs() == 0 && !service->strangers_pdf_active &&
+      return user->open_dialogs() == 0 && PdfSigningLock::take(service, PdfSigningLock::STRANGERS) &&
              service->store->list_recent_requests(1)->at(0).error_code == "request_cancelled";
     }));
   }
