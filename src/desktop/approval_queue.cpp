@@ -1,29 +1,28 @@
 #include "desktop/approval_queue.hpp"
 
 namespace vezuz_izev {
-
 namespace {
 
-auto place_in_line(const PendingDialog& dialog) {
-  return std::pair(!dialog.request.asker_is_known, dialog.round);
+std::pair<bool, std::size_t> place_in_line(const PendingDialog& dialog) {
+  return {!dialog.request.asker_is_known, dialog.round};
 }
 
 }  // namespace
 
 bool ApprovalQueue::accept(Confirm command) {
   if (command.reply.abandoned()) return false;
-  PendingDialog dialog = make_pending_dialog(std::move(command));
-  const auto stand_behind_own = [&dialog](const PendingDialog& earlier) {
-    if (earlier.request.website == dialog.request.website)
-      dialog.round = std::max(dialog.round, earlier.round + 1);
+  std::size_t round = 0;
+  const auto stand_behind_own = [&](const PendingDialog& earlier) {
+    if (earlier.request.website == command.request.website) round = std::max(round, earlier.round + 1);
   };
   if (current_) stand_behind_own(*current_);
   std::ranges::for_each(pending_dialogs_, stand_behind_own);
 
-  const auto place = std::ranges::upper_bound(pending_dialogs_, place_in_line(dialog), {}, place_in_line);
+  const std::pair wanted(!command.request.asker_is_known, round);
+  const auto place = std::ranges::upper_bound(pending_dialogs_, wanted, {}, place_in_line);
   const bool is_full = size() >= MOST_DIALOGS;
   if (is_full && place == pending_dialogs_.end()) return false;
-  pending_dialogs_.insert(place, std::move(dialog));
+  pending_dialogs_.insert(place, make_pending_dialog(std::move(command)))->round = round;
   if (is_full) pending_dialogs_.pop_back();
   if (!current_) show_next();
   return true;
