@@ -1,17 +1,14 @@
 #pragma once
 
-#include <exception>
 #include <stop_token>
 
 // Whoever asked for long work may have left before its end. The thread that does it knows, so that no loop
 // has to be handed a signal.
 namespace vezuz_izev {
 
-// How such work ends: by unwinding, as a cancelled task does. Never catch it and go on.
-class WorkUnwanted : public std::exception {
- public:
-  const char* what() const noexcept override { return "nobody waits for this work any more"; }
-};
+// How such work ends: by unwinding, as a cancelled task does. Never catch it and go on; it is no
+// std::exception, so that nobody does in passing.
+struct WorkUnwanted {};
 
 // Cheap enough for every turn of a loop.
 bool work_is_unwanted();
