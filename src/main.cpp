@@ -66,14 +66,15 @@ ExitCode start(const std::vector<std::string>& arguments) {
   config.localhost_tls = *tls;
 
   // Whoever gives options wants an agent of his own.
-  if (arguments.empty() && show_running_instance()) return ended;
+  Descriptor further_starts = listen_for_further_starts();
+  if (further_starts.get() < 0 && arguments.empty() && show_running_instance()) return ended;
 
   if (const auto joined = join_desktop_session(); !joined) {
     complain("Direr requires an active GTK desktop session: {}", joined.error().message);
     return not_started;
   }
   const auto tokens = std::make_shared<DriverAdapter>(register_token_drivers(token_driver, reader));
-  const auto ending = run_application(config, tokens);
+  const auto ending = run_application(config, tokens, std::move(further_starts));
   if (!ending) {
     complain("Direr failed to start: {}", ending.error());
     return not_started;

@@ -7,7 +7,6 @@
 
 #include "desktop/activation.hpp"
 #include "desktop/desktop.hpp"
-#include "foundation/descriptor.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -42,19 +41,22 @@ void serve_activation(int listener, UiCommandQueue& commands) {
   }
 }
 
-void signer_instance_activation(const std::stop_token& window_ended,
-                                const std::shared_ptr<UiCommandQueue>& commands) {
-  const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  const int listener = socket.get();
+Descriptor listen_for_further_starts() {
+  Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   constexpr int YES = 1;
-  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &YES, sizeof YES);
+  setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &YES, sizeof YES);
   const sockaddr_in address{
       .sin_family = AF_INET, .sin_port = htons(ACTIVATION_PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-      listen(listener, SOMAXCONN) != 0)
-    return;
-  const std::stop_callback shut_down(window_ended, [listener] { shutdown(listener, SHUT_RDWR); });
-  serve_activation(listener, *commands);
+  if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      listen(listener.get(), SOMAXCONN) != 0)
+    return {};
+  return listener;
+}
+
+void signer_instance_activation(const std::stop_token& window_ended, const Descriptor& listener,
+                                const std::shared_ptr<UiCommandQueue>& commands) {
+  const std::stop_callback shut_down(window_ended, [&] { shutdown(listener.get(), SHUT_RDWR); });
+  serve_activation(listener.get(), *commands);
 }
 
 }  // namespace vezuz_izev

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "foundation/descriptor.hpp"
 #include "signing/service.hpp"
 #include "updates/updates.hpp"
 
@@ -23,9 +24,13 @@ struct RgbaImage {
 // The icon that the program carries inside. An error holds the decoder's text.
 Result<RgbaImage> load_application_icon();
 
-// Body of the thread "signer-instance-activation". A second start of the agent asks on a loopback port to
-// have this window brought forward. Returns at once when the port is taken, else when the window has ended.
-void signer_instance_activation(const std::stop_token& window_ended,
+// A second start of the agent asks on a loopback port to have this window brought forward. Of several starts
+// in the same moment one gets the port; the others get an empty descriptor.
+Descriptor listen_for_further_starts();
+
+// Body of the thread "signer-instance-activation". Returns when the window has ended, and at once without a
+// listener.
+void signer_instance_activation(const std::stop_token& window_ended, const Descriptor& listener,
                                 const std::shared_ptr<UiCommandQueue>& commands);
 
 struct UiStartInputs {

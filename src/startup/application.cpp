@@ -47,9 +47,9 @@ Result<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& pat
   return store;
 }
 
-std::jthread listen_for_further_starts(std::shared_ptr<UiCommandQueue> commands) {
+std::jthread heed_further_starts(Descriptor listener, std::shared_ptr<UiCommandQueue> commands) {
   try {
-    return std::jthread(signer_instance_activation, std::move(commands));
+    return std::jthread(signer_instance_activation, std::move(listener), std::move(commands));
   } catch (const std::system_error&) {
     return {};  // the agent does without it
   }
@@ -90,8 +90,8 @@ void end_soon(std::unique_ptr<Runtime> runtime) {
 
 }  // namespace
 
-std::expected<UiEnding, std::string> run_application(AppConfig config,
-                                                     std::shared_ptr<DriverAdapter> tokens) {
+std::expected<UiEnding, std::string> run_application(AppConfig config, std::shared_ptr<DriverAdapter> tokens,
+                                                     Descriptor further_starts) {
   if (auto prepared = prepare_localhost_tls(config); !prepared) return pass_on(prepared);
   start_telemetry(config.state_path);
   const auto update_state_path = auto_update_disabled() ? std::nullopt : std::optional(config.state_path);
@@ -109,7 +109,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                            " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.");
 
   const auto commands = std::make_shared<UiCommandQueue>();
-  auto further_starts = listen_for_further_starts(commands);
+  auto activation = heed_further_starts(std::move(further_starts), commands);
   const auto service = build_service(*store, std::move(tokens), commands);
   const auto remote_sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
 
@@ -126,7 +126,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config,
                                      .required_ports = endpoints.required_ports(config),
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
-  further_starts = {};  // whoever starts the agent from now on wants a new one
+  activation.request_stop();  // whoever starts the agent from now on wants a new one
   runtime->run(endpoints.stop());
   end_soon(std::move(runtime));
   if (!window) return std::unexpected("could not open the native window: " + window.error().message);

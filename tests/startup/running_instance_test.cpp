@@ -8,7 +8,6 @@
 #include "desktop/desktop.hpp"
 #include "net/connection.hpp"
 #include "tests/support/private_network.hpp"
-#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -27,8 +26,10 @@ TEST(RunningInstance, is_asked_to_show_its_window) {
 // The agent may take seconds to end after its window.
 TEST(RunningInstance, is_asked_only_while_it_has_a_window) {
   if (!testing::enter_private_network()) GTEST_SKIP() << "no private network here";
-  std::jthread window(signer_instance_activation, std::make_shared<UiCommandQueue>());
-  EXPECT_TRUE(testing::wait_until([] { return show_running_instance(); }));
+  std::jthread window(signer_instance_activation, listen_for_further_starts(),
+                      std::make_shared<UiCommandQueue>());
+  EXPECT_LT(listen_for_further_starts().get(), 0) << "two agents would share the ports between them";
+  EXPECT_TRUE(show_running_instance());
   window = {};
   EXPECT_FALSE(show_running_instance());
 }
