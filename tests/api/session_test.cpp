@@ -8,6 +8,7 @@
 #include "signing/signing.hpp"
 #include "tests/support/page.hpp"
 #include "tests/support/signing_setup.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -25,7 +26,7 @@ class MainApi : public ::testing::Test {
  protected:
   testing::SigningSetup setup;
   Runtime runtime;
-  testing::Listener server{runtime, main_api_rules(setup.service, {.upload_wait = 100ms})};
+  testing::Listener server{runtime, main_api_rules(setup.service)};
   const Sha256 digest = sha256(as_bytes("invoice"));
 
   Page connected_page() {
@@ -152,8 +153,7 @@ TEST_F(MainApi, closes_the_request_of_a_page_that_leaves) {
     ASSERT_TRUE(setup.user->wait_for_dialogs(1));
   }
   const auto stored = [&] { return setup.service->store->list_recent_requests(1).value().at(0); };
-  for (int i = 0; i < 200 && stored().state != SigningRequestState::failed; ++i)
-    std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(testing::wait_until([&] { return stored().state == SigningRequestState::failed; }));
   EXPECT_EQ(stored().error_code, "request_cancelled");
   EXPECT_EQ(setup.user->open_dialogs(), 0u);
 }
@@ -173,13 +173,19 @@ TEST_F(MainApi, takes_a_document_as_one_frame_and_gives_it_back_signed) {
   announce(1000);
   page.send(R"({"type":"hello","requestId":"x","protocol":1})");
   EXPECT_EQ(error_of(page.reply()), "invalid_request");
-  announce(1000);
-  EXPECT_EQ(error_of(page.reply()), "upload_timeout");
-
   announce(document.size());
   page.send_binary(document);
   EXPECT_EQ(text_at(page.reply(), {"data", "phase"}), "signed_pdf");
   EXPECT_TRUE(page.next().starts_with(document));
+}
+
+TEST_F(MainApi, gives_up_a_document_that_does_not_come) {
+  testing::Listener impatient(runtime, main_api_rules(setup.service, {.upload_wait = 1ms}));
+  Page page = impatient.open("/v1/ws", {{"Origin", "https://portal.vn"}});
+  page.next();  // the greeting
+  page.send(R"({"type":"sign_pdf","requestId":"p","fileName":"a.pdf","byteLength":1000})");
+  page.next();  // "upload_ready"
+  EXPECT_EQ(error_of(page.reply()), "upload_timeout");
 }
 
 TEST_F(MainApi, keeps_a_page_apart_from_strangers_that_was_paired_after_it_came) {

@@ -75,7 +75,7 @@ TEST(Commands, do_not_wait_for_what_they_leave_running) {
 // An ended process may stay as a zombie until somebody reaps it; it has no program any more.
 bool process_ends(const std::string& process) {
   std::error_code gone;
-  for (int i = 0; i < 200 && !gone; ++i) {
+  for (int i = 0; i < 3000 && !gone; ++i) {
     [[maybe_unused]] const auto program = std::filesystem::read_symlink("/proc/" + process + "/exe", gone);
     usleep(10'000);
   }

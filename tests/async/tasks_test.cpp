@@ -57,7 +57,7 @@ TEST(Tasks, unwind_when_the_peer_leaves) {
 TEST(Tasks, unwind_when_the_runtime_ends) {
   std::promise<void> closed;
   {
-    Runtime runtime;
+    Runtime runtime(1);  // which begins its tasks in their order
     runtime.spawn(wait_for_ever(closed));
     runtime.run(sleep_for(10ms));
   }
@@ -154,30 +154,32 @@ TEST(Limits, give_the_value_or_cancel_the_task) {
 }
 
 // The child uses what its parent owns; the address sanitizer sees it when the parent goes first.
-Task<> use_until_cancelled(std::vector<int>& owned) {
+Task<> use_until_cancelled(std::vector<int>& owned, std::promise<void>& begun) {
   struct LastUse {
     std::vector<int>& owned;
     ~LastUse() { owned.push_back(1); }
   } last_use{owned};
+  begun.set_value();
   Event never;
   co_await never.wait();
 }
 
-Task<> own_something(std::promise<std::size_t>& uses) {
+Task<> own_something(std::promise<void>& begun, std::promise<std::size_t>& uses) {
   std::vector<int> owned;
   struct Report {
     std::vector<int>& owned;
     std::promise<std::size_t>& uses;
     ~Report() { uses.set_value(owned.size()); }
   } report{owned, uses};
-  co_await end_within(60s, use_until_cancelled(owned));
+  co_await end_within(60s, use_until_cancelled(owned, begun));
 }
 
 TEST(Limits, end_the_child_before_its_cancelled_parent) {
   Runtime runtime;
+  std::promise<void> begun;
   std::promise<std::size_t> uses;
-  auto handle = runtime.spawn(own_something(uses));
-  runtime.run(sleep_for(5ms));
+  auto handle = runtime.spawn(own_something(begun, uses));
+  begun.get_future().wait();
   handle.cancel();
   EXPECT_EQ(uses.get_future().get(), 1u);
 }
@@ -191,8 +193,8 @@ TEST(OneShots, end_when_the_sender_goes_without_a_word) {
   EXPECT_EQ(runtime.run(receiver.receive()), std::nullopt);
 }
 
-Task<> send_numbers(Channel<int>& channel, int count) {
-  for (int i = 0; i < count; ++i) co_await channel.send(i);
+Task<> send_numbers(Channel<int>& channel, int count, std::atomic<int>& sent) {
+  for (; sent < count; ++sent) co_await channel.send(sent);
   channel.close();
 }
 
@@ -206,8 +208,9 @@ Task<int> count_in_order(Channel<int>& channel) {
 TEST(Channels, keep_order_and_hold_the_sender_back) {
   Runtime runtime;
   Channel<int> channel(3);
-  runtime.spawn(send_numbers(channel, 10'000));
-  runtime.run(sleep_for(5ms));
+  std::atomic<int> sent = 0;
+  runtime.spawn(send_numbers(channel, 10'000, sent));
+  EXPECT_TRUE(testing::wait_until([&] { return sent == 3; }));
   EXPECT_EQ(runtime.run(with_limit(5ms, channel.send(-1))), std::nullopt);
   EXPECT_EQ(runtime.run(count_in_order(channel)), 10'000);
   EXPECT_FALSE(runtime.run(channel.send(-1)));

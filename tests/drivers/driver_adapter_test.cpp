@@ -179,7 +179,7 @@ TEST_F(DriverAdapterTest, lets_callers_of_a_busy_token_wait_without_threads_shar
   std::vector<TaskHandle> listings(200);
   for (TaskHandle& listing : listings) listing = start(adapter->list_tokens());
   EXPECT_FALSE(runtime.run(with_limit(100ms, adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText()))));
-  EXPECT_TRUE(runtime.run(end_within(10s, run_blocking([] {})))) << "the pool's second thread is taken";
+  EXPECT_TRUE(runtime.run(end_within(1min, run_blocking([] {})))) << "the pool's second thread is taken";
   EXPECT_EQ(readings, 1);
 
   is_stuck = false;

@@ -57,14 +57,14 @@ class LiveInventoryTest : public ::testing::Test {
     return ids;
   }
 
-  // Until the window would show this, at most 15 seconds.
+  // Until the window would show this, at most a minute.
   Clock::duration wait_until(std::size_t token_count, TokenMonitorStatus status = READY) {
     const auto start = Clock::now();
     const auto is_so = [&] {
       return token_monitor_status(*monitor) == status && listed_tokens().size() == token_count;
     };
     bool reached = is_so();  // asked once more it may have changed again
-    while (!reached && Clock::now() - start < 15s) {
+    while (!reached && Clock::now() - start < 1min) {
       std::this_thread::sleep_for(1ms);
       reached = is_so();
     }

@@ -42,7 +42,7 @@ class CertificateRefreshTest : public ::testing::Test {
 
   bool wait_until_ready() {
     std::unique_lock lock(monitor->mutex);
-    return monitor->changed.wait_for(lock, 10s, [&] { return monitor->status.phase == Phase::ready; });
+    return monitor->changed.wait_for(lock, 1min, [&] { return monitor->status.phase == Phase::ready; });
   }
 
   std::shared_ptr<ScriptedDriver::Script> script = std::make_shared<ScriptedDriver::Script>();

@@ -170,8 +170,9 @@ void Person::answer_dialog(std::string_view key, std::string_view pin) const {
   wait_for_dialog();
   if (!pin.empty()) type(pin);
   press(key);
-  // On a busy machine the moment between two dialogs may pass unseen; then this only costs its time.
-  wait_until(std::not_fn(something_takes_keys));
+  // On a busy machine the moment between two dialogs may pass unseen. Whoever asked must not give up
+  // meanwhile.
+  wait_until(std::not_fn(something_takes_keys), 10s);
 }
 
 void Person::agree(std::string_view pin) const {

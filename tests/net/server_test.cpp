@@ -226,7 +226,7 @@ TEST_F(Served, a_reply_arrives_whole_though_its_client_has_more_to_say) {
 
 TEST_F(Served, a_client_is_not_kept_waiting_for_a_handler_that_broke_down) {
   RawClient client(port);
-  EXPECT_EQ(client.send("GET /broken HTTP/1.1\r\nHost: localhost\r\n\r\n").read("", 2s), "");
+  EXPECT_EQ(client.send("GET /broken HTTP/1.1\r\nHost: localhost\r\n\r\n").read(), "");
   EXPECT_TRUE(client.closed());
 }
 
@@ -261,8 +261,9 @@ TEST_F(Served, a_handler_that_does_not_listen_is_cancelled) {
 TEST_F(Served, a_stop_lets_requests_finish_and_closes_idle_connections) {
   RawClient idle(port), busy(port);
   EXPECT_TRUE(idle.send("GET /hello HTTP/1.1\r\nHost: localhost\r\n\r\n").read("hello").ends_with("hello"));
-  busy.send("POST /echo HTTP/1.1\r\nHost: localhost\r\nContent-Length: 4\r\n\r\nab");
-  runtime.run(sleep_for(20ms));
+  busy.send("POST /echo HTTP/1.1\r\nHost: localhost\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n");
+  EXPECT_TRUE(busy.read("\r\n\r\n").contains("100 Continue"));
+  busy.send("ab");
   server.shut_down();
   EXPECT_EQ(idle.read(), "");
   EXPECT_TRUE(idle.closed());

@@ -61,7 +61,7 @@ struct Secure : ::testing::Test {
   Runtime runtime;
   HttpServer server{runtime.executor(),
                     BoundSocket::open("127.0.0.1", 0).value(),
-                    {.routes = {{"/", Method::get, say_hello}}, .handshake_limit = 1s},
+                    {.routes = {{"/", Method::get, say_hello}}, .handshake_limit = 3s},
                     TlsIdentity::from_files(files.certificate, files.key).value()};
 };
 

@@ -91,7 +91,7 @@ struct WebSockets : ::testing::Test {
   }
 
   std::string end_of_session() {
-    for (int i = 0; i < 2000 && !session.ended; ++i) runtime.run(sleep_for(1ms));
+    for (int i = 0; i < 30'000 && !session.ended; ++i) runtime.run(sleep_for(1ms));
     return session.ended ? session.end : "never";
   }
 

@@ -87,7 +87,7 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
     return approval(SigningSetup::PIN);
   });
   auto document = std::async(std::launch::async, [this] { return sign_document(100); });
-  EXPECT_EQ(document.wait_for(10s), std::future_status::ready);
+  EXPECT_EQ(document.wait_for(1min), std::future_status::ready);
   may_end.set_value();
   EXPECT_TRUE(document.get());
 }

@@ -53,7 +53,7 @@ TEST_F(Confirmation, ends_with_the_website_before_anything_else) {
 TEST_F(Confirmation, ends_when_the_time_is_up_even_if_the_answer_is_there) {
   setup_.service->confirmation_timeout = 1ms;
   setup_.user->follow([](auto&) {
-    std::this_thread::sleep_for(50ms);
+    std::this_thread::sleep_for(300ms);
     return approval(SigningSetup::PIN);
   });
   EXPECT_EQ(code_of(ask()), "signing_timeout");

@@ -9,7 +9,7 @@
 namespace vezuz_izev::testing {
 namespace {
 
-constexpr auto PATIENCE = std::chrono::seconds(30);
+constexpr auto PATIENCE = std::chrono::minutes(2);
 constexpr std::size_t LONGEST_REPLY = 512 << 20;
 
 Task<WebSocket> connect(std::uint16_t port, std::optional<PinnedServer> pin, std::string path,

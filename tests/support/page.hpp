@@ -21,8 +21,8 @@ class Page {
   void send(std::string text);
   void send_binary(std::string bytes);
 
-  // The next frame, or why there is none: "peer_closed", "connection_ended", or "silence" after half a
-  // minute.
+  // The next frame, or why there is none: "peer_closed", "connection_ended", or "silence" after two
+  // minutes.
   std::string next();
   Json reply() { return parse_json(next()).value(); }
   std::string ask(std::string text);  // `send`, then `next`

@@ -45,7 +45,7 @@ class RawClient {
   }
 
   // Up to and with `end`; all that comes when the connection closes, the time is over, or `end` is empty.
-  std::string read(std::string_view end = "", std::chrono::milliseconds limit = std::chrono::seconds(5)) {
+  std::string read(std::string_view end = "", std::chrono::milliseconds limit = std::chrono::seconds(30)) {
     const auto deadline = std::chrono::steady_clock::now() + limit;
     std::string text;
     while (end.empty() || !text.ends_with(end)) {

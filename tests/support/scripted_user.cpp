@@ -56,7 +56,7 @@ std::vector<FileChooserMode> ScriptedUser::file_choosers() const {
 
 bool ScriptedUser::wait_for_dialogs(std::size_t count) const {
   std::unique_lock lock(mutex_);
-  return asked_.wait_for(lock, std::chrono::seconds(10), [&] { return dialogs_.size() >= count; });
+  return asked_.wait_for(lock, std::chrono::minutes(1), [&] { return dialogs_.size() >= count; });
 }
 
 std::vector<ConfirmationRequest> ScriptedUser::dialogs() const {

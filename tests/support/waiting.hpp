@@ -6,9 +6,10 @@
 
 namespace vezuz_izev::testing {
 
-// Looks again and again until `condition` holds; false when it does not within a minute.
-inline bool wait_until(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+// Looks again and again until `condition` holds; false when it does not in time.
+inline bool wait_until(const std::function<bool()>& condition,
+                       std::chrono::seconds limit = std::chrono::minutes(1)) {
+  const auto deadline = std::chrono::steady_clock::now() + limit;
   while (!condition()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(20));

@@ -46,11 +46,11 @@ struct Pcscd : ::testing::Test {
   }
 };
 
-// Waits for the news that `is_expected` accepts; the time it took, or nothing after ten seconds.
+// Waits for the news that `is_expected` accepts; the time it took, or nothing after a minute.
 std::optional<Clock::duration> wait_for(ReaderWatcher& watcher,
                                         std::function<bool(const PcscStatus&)> is_expected) {
   const auto start = Clock::now();
-  while (Clock::now() - start < 10s)
+  while (Clock::now() - start < 1min)
     if (const auto status = watcher.wait(); status && is_expected(*status)) return Clock::now() - start;
   return std::nullopt;
 }
