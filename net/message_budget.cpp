@@ -192,17 +192,21 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
   MessageBudget* const budget = &MessageBudget::of(co_await asio::this_coro::executor);
   if (budget_ && budget_ != budget) budget_->give_back(*this);
   budget_ = budget;
+  auto given_back = budget_->raise(*this, price);
+  if (!given_back) co_return true;
+
+  // Kept from one look to the next, or whoever comes later could take it.
+  struct Waiting {
+    MessageBudget& budget;
+    const std::size_t place = ++budget.waiting;
+    ~Waiting() { --budget.waiting; }
+  } waiting{*budget_};
+  if (waiting.place > MOST_WAITING) budget_->turn_away(*this);
   while (!dropped_.fired()) {
-    const auto given_back = budget_->raise(*this, price);
-    if (!given_back) co_return true;
-    struct Waiting {
-      MessageBudget& budget;
-      const std::size_t place = ++budget.waiting;
-      ~Waiting() { --budget.waiting; }
-    } waiting{*budget_};
-    if (waiting.place > MOST_WAITING) budget_->turn_away(*this);
     Deadline next_look(co_await asio::this_coro::executor, NEXT_LOOK);
     co_await first_of(dropped_, *given_back, next_look.passed());
+    given_back = budget_->raise(*this, price);
+    if (!given_back) co_return true;
   }
   co_return false;
 }
