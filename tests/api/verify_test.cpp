@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <sys/mount.h>
 
+#include <algorithm>
+
 #include "api/api.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
@@ -219,8 +221,9 @@ TEST_F(VerifyRoute, leaves_the_port_free_for_others_during_hostile_searches) {
 
   std::vector<std::future<IncomingResponse>> searches;
   for (int i = 0; i < 4; ++i) searches.push_back(std::async(std::launch::async, [&] { return ask(body); }));
+  const auto is_over = [](auto& search) { return search.wait_for(1ms) == std::future_status::ready; };
   int answered = 0;
-  for (; searches[0].wait_for(5ms) != std::future_status::ready; ++answered)
+  for (; !std::ranges::all_of(searches, is_over); ++answered)
     EXPECT_EQ(fetch_now({.url = url("/v1/health")}).value().status, 200u);
   for (auto& search : searches)
     EXPECT_THAT(search.get().body, HasSubstr("signature invalid at chain index 7"));
