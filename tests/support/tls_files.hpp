@@ -2,20 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <filesystem>
 
 #include "async/process.hpp"
 #include "foundation/bytes.hpp"
+#include "foundation/encoding.hpp"
 
 namespace vezuz_izev::testing {
 
 // A self-signed certificate and its key in PEM files, made by the OpenSSL command.
 struct TlsFiles {
   explicit TlsFiles(const std::string& name) {
-    static std::atomic<int> made = 0;
-    const std::string stem =
-        ::testing::TempDir() + "/tls" + std::to_string(getpid()) + "-" + std::to_string(++made);
+    const std::string stem = ::testing::TempDir() + "/tls-" + new_uuid();
     certificate = stem + ".cert.pem";
     key = stem + ".key.pem";
     const auto outcome = run_command({.arguments = {"openssl",
