@@ -65,8 +65,8 @@ ExitCode start(const std::vector<std::string>& arguments) {
   if (!tls) return not_started;
   config.localhost_tls = *tls;
 
-  // Whoever gives options wants an agent of his own.
   Descriptor further_starts = listen_for_further_starts();
+  // Whoever gives options wants an agent of his own.
   if (further_starts.get() < 0 && arguments.empty() && show_running_instance()) return ended;
 
   if (const auto joined = join_desktop_session(); !joined) {
