@@ -71,6 +71,7 @@ TEST_F(Pairing, shows_the_terms_takes_each_pin_and_keeps_none_for_a_requester_th
               ElementsAre("Thời gian: 60 phút", "Số lượt ký: 20", StartsWith("Sau khi đồng ý")));
   EXPECT_EQ(dialogs[0].website, "https://*.vn, https://*.portal.example, http://localhost");
   EXPECT_THAT(*dialogs[2].content, StartsWith("Token 2 / 2."));
+  EXPECT_TRUE(dialogs[2].asker_is_known) << "websites' dialogs must not stand before it";
   EXPECT_THAT(holder.service->tokens.pin_cache.entries, IsEmpty());
 }
 

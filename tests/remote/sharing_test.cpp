@@ -73,6 +73,7 @@ TEST_F(Sharing, signs_digests_and_the_largest_document_until_the_quota_is_used) 
   EXPECT_EQ(holder.shared_machines().at(0).remaining_signatures, 0);
   EXPECT_THAT(holder.user->dialogs(), SizeIs(2));  // consent and PIN, and never again
   EXPECT_THAT(*requester.user->dialogs().back().content, HasSubstr("ký PDF từ xa"));
+  EXPECT_THAT(requester.user->dialogs(), Each(::testing::Field(&ConfirmationRequest::asker_is_known, true)));
   const SigningRequestRecord row = holder.service->store->list_recent_requests(1).value().at(0);
   EXPECT_EQ(row.origin, SHARED_ORIGIN);
   EXPECT_EQ(row.description, "Remote sign PDF Tờ khai.pdf");

@@ -118,6 +118,7 @@ Task<Result<PreparedShare>> prepare_share_pins(SigningService& service) {
 
 Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
                          OneShot<Result<>>::Sender page) {
+  trust(co_await asio::this_coro::executor);  // the person has agreed
   auto prepared = co_await prepare_share_pins(*state->service);
   Result<> outcome;
   if (!prepared)

@@ -61,7 +61,6 @@ class HolderSession {
   Task<ServiceError> run_holder_session_loop() {
     const auto executor = co_await asio::this_coro::executor;
     std::optional<Deadline> heartbeat, look_at_tokens;
-    trust(executor);  // the peer has proven itself
     busy_until_ = 0;
     Result<> step = co_await send_snapshot();
     while (step) {

@@ -46,7 +46,8 @@ Task<Result<SecretText>> choose_temporary_pin(UiBridge& ui) {
            "Thiết bị này không có Touch ID, Windows Hello hoặc vùng khóa phần cứng tương đương. Hãy nhập một "
            "mã PIN tạm thời khó đoán; bạn sẽ cần nhập lại mã này cho từng lần ký từ xa trong phiên hiện tại.",
        .pin_required = true,
-       .kind = ConfirmationKind::remote_temporary_pin_setup});
+       .kind = ConfirmationKind::remote_temporary_pin_setup,
+       .asker_is_known = true});  // it is the person, at our window
   auto answer = co_await reply.receive();
   if (!answer) co_return failure("confirmation_unavailable", "the native confirmation UI is not available");
   if (!answer->approved)
