@@ -101,9 +101,7 @@ PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  const bool is_known = is_trusted(co_await asio::this_coro::executor);
-  const auto lock =
-      PdfSigningLock::take(caller.service, is_known ? caller.origin : PdfSigningLock::STRANGERS);
+  const auto lock = PdfSigningLock::take(caller.service, caller.origin);
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 

@@ -40,7 +40,7 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-// One document at a time of each website, and one of all strangers; another gets `token_busy` at once.
+// One document at a time of each website; another gets `token_busy` at once.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request);
 
 // For websites: the field is named after the client's identifier, a timestamp is added when one is
@@ -56,8 +56,6 @@ class PdfSigningLock {
   PdfSigningLock(PdfSigningLock&&) = default;
   PdfSigningLock& operator=(PdfSigningLock&&) = delete;
   ~PdfSigningLock();
-
-  static constexpr const char* STRANGERS = "";  // one asker: any page may come under many names
 
  private:
   PdfSigningLock(std::shared_ptr<SigningService> service, std::string asker)

@@ -5,7 +5,6 @@
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "net/net.hpp"
-#include "signing/signing.hpp"
 #include "tests/support/page.hpp"
 #include "tests/support/signing_setup.hpp"
 #include "tests/support/waiting.hpp"
@@ -192,12 +191,12 @@ TEST_F(MainApi, keeps_a_page_apart_from_strangers_that_was_paired_after_it_came)
   const std::string document = "%PDF-1.7 sample";
   Page page = connected_page();
   setup.service->store->record_website_pairing("https://portal.vn").value();
-  const auto strangers = PdfSigningLock::take(setup.service, PdfSigningLock::STRANGERS);
   page.send(fmt::format(R"({{"type":"sign_pdf","requestId":"p","fileName":"a.pdf","byteLength":{}}})",
                         document.size()));
   page.next();
   page.send_binary(document);
   EXPECT_EQ(text_at(page.reply(), {"data", "phase"}), "signed_pdf");
+  EXPECT_TRUE(setup.user->dialogs().front().asker_is_known);
 }
 
 TEST_F(MainApi, answers_a_paired_pages_requests_in_turn) {

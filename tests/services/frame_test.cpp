@@ -212,10 +212,10 @@ TEST_F(Frame, a_client_that_hangs_up_takes_its_dialog_along) {
   user->follow([](const auto&) { return std::nullopt; });
   for (const auto& [port, body] : {std::pair{xml.port(), xml_body(XML)}, {pdf.port(), pdf_body(PDF)}}) {
     RawClient client(port);
-    client.send(fmt::format(
-        "POST /v1/sign HTTP/1.1\r\nHost: localhost\r\nOrigin: http://localhost\r\nX-Signer-File-Name: a\r\n"
-        "Content-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
-        body.size(), body));
+    client.send(
+        fmt::format("POST /v1/sign HTTP/1.1\r\nHost: localhost\r\nOrigin: http://localhost:3000\r\n"
+                    "X-Signer-File-Name: a\r\nContent-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
+                    body.size(), body));
     ASSERT_TRUE(wait_until([&] { return user->open_dialogs() == 1; }));
     if (port == pdf.port())
       EXPECT_EQ(verdict(post(pdf, pdf_body(PDF))),
@@ -226,7 +226,7 @@ TEST_F(Frame, a_client_that_hangs_up_takes_its_dialog_along) {
   EXPECT_TRUE(wait_until([&] {
     const auto rows = service->store->list_recent_requests(9).value();
     return std::ranges::count(rows, "request_cancelled", &SigningRequestRecord::error_code) == 2 &&
-           PdfSigningLock::take(service, PdfSigningLock::STRANGERS).has_value();
+           PdfSigningLock::take(service, "http://localhost:3000").has_value();
   }));
   user->follow([](const auto&) { return refusal(); });
   EXPECT_EQ(verdict(post(pdf, pdf_body(PDF))),

@@ -87,19 +87,16 @@ TEST_F(PdfSigning, takes_one_document_at_a_time) {
   EXPECT_TRUE(runtime_.run(sign_pdf_for_origin(caller(), request())));
 }
 
-TEST_F(PdfSigning, of_one_website_keeps_no_other_that_we_know_from_signing) {
-  for (const char* const origin : {"https://flood.vn", "https://portal.vn"})
-    setup_.service->store->record_website_pairing(origin).value();
-  const auto sign_as = [this](const char* origin) -> Task<std::string> {
-    trust(co_await asio::this_coro::executor);
+TEST_F(PdfSigning, of_one_website_keeps_no_other_from_signing) {
+  const auto sign_as = [this](const char* origin) {
     Caller asking = caller();
     asking.origin = origin;
-    const auto result = co_await sign_pdf_for_origin(std::move(asking), request());
-    co_return result ? "signed" : result.error().code;
+    const auto result = runtime_.run(sign_pdf_for_origin(std::move(asking), request()));
+    return result ? "signed" : result.error().code;
   };
   const auto flood = PdfSigningLock::take(setup_.service, "https://flood.vn");
-  EXPECT_EQ(runtime_.run(sign_as("https://flood.vn")), "token_busy");
-  EXPECT_EQ(runtime_.run(sign_as("https://portal.vn")), "signed");
+  EXPECT_EQ(sign_as("https://flood.vn"), "token_busy");
+  EXPECT_EQ(sign_as("https://portal.vn"), "signed");
 }
 
 TEST_F(PdfSigning, asks_nobody_about_a_document_that_cannot_be_signed) {
