@@ -12,7 +12,6 @@ inline constexpr std::size_t LONGEST_PIN = 16;
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
-  std::size_t round = 0;  // of the line: a website's next dialog stands in the next one
   LineEditor pin{LONGEST_PIN};
   std::optional<std::string> selected_choice;
   bool timestamp = false;

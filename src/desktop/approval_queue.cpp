@@ -1,29 +1,18 @@
 #include "desktop/approval_queue.hpp"
 
 namespace vezuz_izev {
-namespace {
-
-std::pair<bool, std::size_t> place_in_line(const PendingDialog& dialog) {
-  return {!dialog.request.asker_is_known, dialog.round};
-}
-
-}  // namespace
 
 bool ApprovalQueue::accept(Confirm command) {
   if (command.reply.abandoned()) return false;
-  std::size_t round = 0;
-  const auto stand_behind_own = [&](const PendingDialog& earlier) {
-    if (earlier.request.website == command.request.website) round = std::max(round, earlier.round + 1);
-  };
-  if (current_) stand_behind_own(*current_);
-  std::ranges::for_each(pending_dialogs_, stand_behind_own);
-
-  const std::pair wanted(!command.request.asker_is_known, round);
-  const auto place = std::ranges::upper_bound(pending_dialogs_, wanted, {}, place_in_line);
-  const bool is_full = size() >= MOST_DIALOGS;
-  if (is_full && place == pending_dialogs_.end()) return false;
-  pending_dialogs_.insert(place, make_pending_dialog(std::move(command)))->round = round;
-  if (is_full) pending_dialogs_.pop_back();
+  const auto is_known = [](const PendingDialog& dialog) { return dialog.request.asker_is_known; };
+  const bool before_strangers = command.request.asker_is_known;
+  if (size() >= MOST_DIALOGS) {
+    if (!before_strangers || pending_dialogs_.empty() || is_known(pending_dialogs_.back())) return false;
+    pending_dialogs_.pop_back();
+  }
+  const auto place =
+      before_strangers ? std::ranges::find_if_not(pending_dialogs_, is_known) : pending_dialogs_.end();
+  pending_dialogs_.insert(place, make_pending_dialog(std::move(command)));
   if (!current_) show_next();
   return true;
 }

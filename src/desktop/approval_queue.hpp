@@ -4,9 +4,8 @@
 
 namespace vezuz_izev {
 
-// The approvals that wait for the person. Any page can fill the line, so askers we know stand before
-// strangers, and everybody's first before anybody's second; else the order is that of coming. One is on
-// screen, and stays there.
+// The approvals that wait for the person, in the order they came, but those of askers we know before those of
+// strangers: any page can fill the line. One is on screen, and stays there.
 class ApprovalQueue {
  public:
   static constexpr std::size_t MOST_DIALOGS = 64;
@@ -18,7 +17,7 @@ class ApprovalQueue {
   std::size_t turn() const { return turn_; }  // changes whenever the dialog on screen does
 
   // False when there are too many, or the requester has gone; it then learns that there will be no answer.
-  // When the line is full, the last one makes room for whoever stands before it.
+  // For somebody we know, the last stranger makes room.
   bool accept(Confirm command);
   void dismiss_confirmation_by_id(const std::string& id);
   void drop_abandoned();

@@ -134,22 +134,5 @@ TEST_F(Approvals, of_askers_we_know_stand_before_any_number_of_strangers) {
   EXPECT_THAT(shown, testing::ElementsAre("stranger", "first", "second", "stranger"));
 }
 
-TEST_F(Approvals, of_one_website_keep_no_other_out_however_many_they_are) {
-  const auto ask_for = [this](const char* website, std::string id) {
-    return ask({.id = std::move(id), .website = website, .asker_is_known = true});
-  };
-  std::vector<Answer::Receiver> flood;
-  for (int i = 0; i < 64; ++i) flood.push_back(ask_for("https://flood.vn", std::to_string(i)));
-  const auto first = ask_for("https://portal.vn", "first"), second = ask_for("https://portal.vn", "second");
-  EXPECT_TRUE(accepted);
-  EXPECT_EQ(approvals.size(), 64);
-  EXPECT_EQ(outcome(flood.back()), "unanswered") << "it has made room";
-
-  std::vector<std::string> shown;
-  for (int i = 0; i < 5; ++i, approvals.finish_current_confirmation(false))
-    shown.push_back(approvals.current()->request.id);
-  EXPECT_THAT(shown, testing::ElementsAre("0", "first", "1", "second", "2"));
-}
-
 }  // namespace
 }  // namespace vezuz_izev
