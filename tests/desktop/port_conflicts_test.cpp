@@ -72,10 +72,8 @@ class Occupant {
   pid_t process_;
 };
 
-class PortCheck : public ::testing::Test {
- private:
-  // In the shared one, others come to listen on the same ports.
-  const bool is_private_ = testing::enter_private_network();
+struct PortCheck : ::testing::Test {
+  PortCheck() { testing::enter_private_network(); }  // in the shared one, others listen on the same ports
 };
 
 TEST_F(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {

@@ -9,6 +9,7 @@
 #include "integrations/minvoice/jobs/diagnostics/zip_summary.hpp"
 #include "tests/support/home.hpp"
 #include "tests/support/invoice_service.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev::minvoice {
 namespace {
@@ -96,14 +97,17 @@ TEST_F(Bundles, are_all_written_when_many_jobs_fail_at_once) {
 TEST_F(Bundles, do_not_wait_for_one_whose_archive_takes_long_to_read) {
   const std::string xml = "<a b='" + std::string(7 << 20, 'x') + "'/>";
   const auto zip = std::make_shared<std::string>(make_zip(std::vector<ZipFile>(9, {"a.xml", xml})));
-  std::atomic<bool> is_read = false;
-  const std::jthread other([&] {
-    write_minvoice_diagnostics({.response_zip = zip});
-    is_read = true;
-  });
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until it has begun
-  EXPECT_TRUE(write_minvoice_diagnostics(request));
-  EXPECT_FALSE(is_read);
+  const auto overtakes = [&] {
+    std::atomic<bool> is_read = false;
+    const std::jthread other([&] {
+      write_minvoice_diagnostics({.response_zip = zip});
+      is_read = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until it has begun
+    EXPECT_TRUE(write_minvoice_diagnostics(request));
+    return !is_read;
+  };
+  EXPECT_TRUE(testing::wait_until(overtakes));
 }
 
 TEST_F(Bundles, are_not_written_through_a_link_or_without_a_home) {

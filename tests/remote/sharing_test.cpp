@@ -95,7 +95,8 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
 
 Task<bool> is_known_after_signing(Caller caller) {
   const auto signature = co_await sign_digest(std::move(caller), base64(Sha256{}));
-  co_return signature&& is_trusted(co_await asio::this_coro::executor);
+  const bool is_known = signature && is_trusted(co_await asio::this_coro::executor);
+  co_return is_known;
 }
 
 TEST_F(Sharing, keeps_a_page_apart_from_strangers_once_the_person_has_agreed) {

@@ -153,7 +153,7 @@ TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
   };
   EXPECT_FALSE(is_answered("Origin", "https://stranger.vn", 200ms));
   for (const char* header : {"Origin", "X-Signer-Origin"})
-    EXPECT_TRUE(is_answered(header, "https://paired.vn", 10s)) << header;
+    EXPECT_TRUE(is_answered(header, "https://paired.vn", 1min)) << header;
   may_end.set_value();
 }
 

@@ -9,6 +9,7 @@
 
 #include "tests/support/software-token/private_pcscd.hpp"
 #include "tests/support/software-token/virtual_reader.hpp"
+#include "tests/support/waiting.hpp"
 #include "viri-token/viri_token.hpp"
 
 // With the real daemon and its virtual readers.
@@ -19,7 +20,6 @@ using namespace std::chrono_literals;
 using testing::PrivatePcscd;
 using testing::SoftwareCard;
 using testing::VirtualReader;
-using Clock = std::chrono::steady_clock;
 using Kind = ViriTokenError::Kind;
 
 auto read_certificates(const std::optional<std::string>& reader = {}) {
@@ -46,13 +46,12 @@ struct Pcscd : ::testing::Test {
   }
 };
 
-// Waits for the news that `is_expected` accepts; the time it took, or nothing after a minute.
-std::optional<Clock::duration> wait_for(ReaderWatcher& watcher,
-                                        std::function<bool(const PcscStatus&)> is_expected) {
-  const auto start = Clock::now();
-  while (Clock::now() - start < 1min)
-    if (const auto status = watcher.wait(); status && is_expected(*status)) return Clock::now() - start;
-  return std::nullopt;
+// Waits for the news that `is_expected` accepts.
+bool wait_for(ReaderWatcher& watcher, const std::function<bool(const PcscStatus&)>& is_expected) {
+  return testing::wait_until([&] {
+    const auto status = watcher.wait();
+    return status && is_expected(*status);
+  });
 }
 
 auto cards(std::ptrdiff_t count) {
