@@ -66,9 +66,9 @@ std::shared_ptr<SigningService> build_service(std::shared_ptr<SignerStore> store
   return service;
 }
 
-Startup start_endpoints(Runtime& runtime, Endpoints& endpoints, EndpointInputs inputs) {
+Startup start_endpoints(Runtime& runtime, Endpoints& endpoints) {
   try {
-    const auto started = runtime.run(endpoints.start(std::move(inputs)));
+    const auto started = runtime.run(endpoints.start());
     if (!started) return std::unexpected("could not start the loopback signer API: " + started.error());
     return {};
   } catch (const std::exception&) {
@@ -114,16 +114,15 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
   const auto remote_sharing = std::make_shared<RemoteSharingState>(service, [commands] { commands->wake(); });
 
   auto runtime = std::make_unique<Runtime>();
-  Endpoints endpoints;
-  if (auto started = start_endpoints(*runtime, endpoints, {config, service, remote_sharing}); !started)
-    return pass_on(started);
+  Endpoints endpoints(endpoint_table({config, service, remote_sharing}));
+  if (auto started = start_endpoints(*runtime, endpoints); !started) return pass_on(started);
 
   const auto window = run_native_ui({.commands = commands,
                                      .service = service,
                                      .remote_sharing = remote_sharing,
                                      .icon = std::move(*icon),
                                      .viri_driver_enabled = config.viri_driver_enabled,
-                                     .required_ports = endpoints.required_ports(config),
+                                     .required_ports = endpoints.required_ports(),
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
   activation.request_stop();  // whoever starts the agent from now on wants a new one

@@ -12,27 +12,15 @@ namespace vezuz_izev {
 
 struct RemoteSharingState;
 
-enum class EndpointName {
-  remote_pairing,
-  main_api,
-  epayment247,
-  vnpt,
-  viri_legacy,
-  tax_portal,
-  efy,
-  minvoice_com_vn,
-  minvoice_net,
-  pdf_signer,
-  xml_signer,
-  pkcs11_bridge,
-  ct_hub,
-  ecus,
-};
-
 struct EndpointInputs {
   AppConfig config;
   std::shared_ptr<SigningService> service;
   std::shared_ptr<RemoteSharingState> remote_sharing;
+};
+
+enum class Listening {
+  on_first_free_port,     // pages try the ports in turn, up to the one that answers
+  on_every_free_address,  // pages call whichever they like
 };
 
 enum class TakenPort {
@@ -40,35 +28,40 @@ enum class TakenPort {
   fatal,
 };
 
+// All that makes an endpoint.
 struct EndpointRow {
-  EndpointName name;
-  bool (*wanted)(const AppConfig& config);
-  Result<EndpointHandle> (*start)(const asio::any_io_executor& executor, const EndpointInputs& inputs);
-  TakenPort taken_port;
+  std::string_view name;
+  std::vector<std::uint16_t> ports;
+  std::function<Result<ListenerRules>(const asio::any_io_executor&)> rules;
   std::string failure_prefix;
+  bool wanted = true;
+  std::optional<LocalhostTlsPair> tls = std::nullopt;
+  Listening listening = Listening::on_first_free_port;
+  TakenPort taken_port = TakenPort::passed_over;
+  std::function<std::shared_ptr<void>(const asio::any_io_executor&)> kept_while_serving = nullptr;
 };
 
 struct EndpointTable {
-  std::vector<EndpointRow> starts;  // in this order
-  std::vector<EndpointName> stops;  // in this order, at the end and after a failed start
+  std::vector<EndpointRow> rows;  // in the order of their start
+  std::function<bool(const HttpRequest&)> is_known = nullptr;
 };
 
-const EndpointTable& endpoint_table();
+EndpointTable endpoint_table(const EndpointInputs& inputs);
 
 class Endpoints {
  public:
-  explicit Endpoints(const EndpointTable& table = endpoint_table()) : table_(table) {}
+  explicit Endpoints(EndpointTable table) : table_(std::move(table)) {}
 
   // Done when every endpoint answers. An error is the whole text for people.
-  Task<std::expected<void, std::string>> start(EndpointInputs inputs);
-  Task<> stop();  // told in their order; they end side by side
+  Task<std::expected<void, std::string>> start();
+  Task<> stop();  // the last one is told first; they end side by side
 
   // Where pages and programs look for the endpoints that are wanted.
-  std::set<std::uint16_t> required_ports(const AppConfig& config) const;
+  std::set<std::uint16_t> required_ports() const;
 
  private:
-  const EndpointTable& table_;
-  std::map<EndpointName, EndpointHandle> started_;
+  EndpointTable table_;
+  std::map<const EndpointRow*, EndpointHandle> started_;
 };
 
 }  // namespace vezuz_izev

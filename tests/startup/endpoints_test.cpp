@@ -42,61 +42,50 @@ TEST(Listeners, take_the_first_free_port_alone) {
 }
 
 // Three endpoints: one that starts, one whose port is taken, and one that fails in the way the test wants.
-constexpr EndpointName WORKING{101}, TAKEN{102}, FAILING{103};
-std::uint16_t working_port;
+struct PlayedEndpoints {
+  const std::uint16_t working_port = free_port(), taken_port = free_port();
+  const Result<BoundSocket> neighbour = BoundSocket::open("127.0.0.1", taken_port);
 
-bool always(const AppConfig&) {
-  return true;
-}
-bool only_with_ecus(const AppConfig& config) {
-  return config.ecus_enabled;
-}
-
-Result<EndpointHandle> start_working(const asio::any_io_executor& executor, const EndpointInputs&) {
-  auto sockets = bind_first_free_port("test", std::array{working_port = free_port()});
-  return EndpointHandle(executor, std::move(*sockets), ListenerRules{});
-}
-
-Result<EndpointHandle> start_taken(const asio::any_io_executor&, const EndpointInputs&) {
-  return failure("address_in_use", "Address already in use");
-}
-
-Result<EndpointHandle> start_failing(const asio::any_io_executor&, const EndpointInputs&) {
-  return failure("socket_failed", "Too many open files");
-}
-
-EndpointTable table_with(TakenPort taken_port) {
-  return {.starts = {{WORKING, always, start_working, TakenPort::passed_over, ""},
-                     {TAKEN, always, start_taken, taken_port, "could not own the port: "},
-                     {FAILING, only_with_ecus, start_failing, TakenPort::passed_over, "could not start: "}},
-          .stops = {FAILING, TAKEN, WORKING}};
-}
+  EndpointTable table(TakenPort when_taken, bool with_failing) const {
+    const auto plain = [](auto&) { return ListenerRules{}; };
+    const auto failing = [](auto&) -> Result<ListenerRules> {
+      return failure("socket_failed", "Too many open files");
+    };
+    return {{{.ports = {working_port}, .rules = plain},
+             {.ports = {taken_port},
+              .rules = plain,
+              .failure_prefix = "could not own the port: ",
+              .taken_port = when_taken},
+             {.ports = {working_port},
+              .rules = failing,
+              .failure_prefix = "could not start: ",
+              .wanted = with_failing}}};
+  }
+};
 
 bool is_served(std::uint16_t port) {
   return !BoundSocket::open("127.0.0.1", port);
 }
 
 TEST(Endpoints, without_their_port_stay_off_while_the_others_serve_until_they_are_stopped) {
-  const auto table = table_with(TakenPort::passed_over);
+  const PlayedEndpoints played;
   Runtime runtime;
-  Endpoints endpoints(table);
-  EXPECT_TRUE(runtime.run(endpoints.start({})));
-  EXPECT_TRUE(is_served(working_port));
+  Endpoints endpoints(played.table(TakenPort::passed_over, false));
+  EXPECT_TRUE(runtime.run(endpoints.start()));
+  EXPECT_TRUE(is_served(played.working_port));
   runtime.run(endpoints.stop());
-  EXPECT_FALSE(is_served(working_port));
+  EXPECT_FALSE(is_served(played.working_port));
 }
 
 TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
-  AppConfig with_ecus;
-  with_ecus.ecus_enabled = true;
-  for (const auto& [taken_port, config, message] :
-       {std::tuple{TakenPort::fatal, AppConfig{}, "could not own the port: Address already in use"},
-        {TakenPort::passed_over, with_ecus, "could not start: Too many open files"}}) {
-    const auto table = table_with(taken_port);
+  for (const auto& [when_taken, with_failing, message] :
+       {std::tuple{TakenPort::fatal, false, "could not own the port: Address already in use"},
+        {TakenPort::passed_over, true, "could not start: Too many open files"}}) {
+    const PlayedEndpoints played;
     Runtime runtime;
-    Endpoints endpoints(table);
-    EXPECT_EQ(runtime.run(endpoints.start({.config = config})).error(), message);
-    EXPECT_FALSE(is_served(working_port));
+    Endpoints endpoints(played.table(when_taken, with_failing));
+    EXPECT_EQ(runtime.run(endpoints.start()).error(), message);
+    EXPECT_FALSE(is_served(played.working_port));
   }
 }
 
@@ -107,28 +96,31 @@ class RealEndpoints : public testing::HomeTest {
     if (!is_private) GTEST_SKIP() << "no private network here";
   }
 
-  AppConfig config{.state_path = home / "client.sqlite", .api_port = free_port(), .pkcs11_port = free_port()};
-  EndpointInputs inputs() const { return {.config = config, .remote_sharing = sharing}; }
+  auto start() {
+    endpoints.emplace(endpoint_table({config, service, sharing}));
+    return runtime.run(endpoints->start());
+  }
 
+  AppConfig config{.state_path = home / "client.sqlite", .api_port = free_port(), .pkcs11_port = free_port()};
+  std::shared_ptr<SigningService> service;
   std::shared_ptr<RemoteSharingState> sharing = std::make_shared<RemoteSharingState>(nullptr);
   Runtime runtime;
-  Endpoints endpoints;
+  std::optional<Endpoints> endpoints;
 };
 
 // Whoever holds that port would be sent every program's login.
 TEST_F(RealEndpoints, do_not_start_without_the_bridges_port_unless_the_bridge_is_unwanted) {
   const auto squatter = BoundSocket::open("127.0.0.1", config.pkcs11_port);
-  EXPECT_EQ(runtime.run(endpoints.start(inputs())).error(),
-            "could not exclusively own the PKCS#11 bridge port: Address already in use");
+  EXPECT_EQ(start().error(), "could not exclusively own the PKCS#11 bridge port: Address already in use");
   EXPECT_FALSE(is_served(config.api_port));
 
   config.pkcs11_enabled = false;
-  EXPECT_TRUE(runtime.run(endpoints.start(inputs())));
+  EXPECT_TRUE(start());
 }
 
 TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
   config.ecus_enabled = true;
-  EXPECT_EQ(runtime.run(endpoints.start(inputs())).error(),
+  EXPECT_EQ(start().error(),
             "could not start ECUS WCF compatibility endpoint: "
             "ECUS WCF compatibility is available only on Windows");
   EXPECT_FALSE(is_served(config.api_port));
@@ -136,10 +128,10 @@ TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
 }
 
 TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
-  const auto service = std::make_shared<SigningService>();
+  service = std::make_shared<SigningService>();
   service->store = SignerStore::open(config.state_path).value();
   ASSERT_TRUE(service->store->record_website_pairing("https://paired.vn"));
-  ASSERT_TRUE(runtime.run(endpoints.start({config, service, sharing})));
+  ASSERT_TRUE(start());
 
   std::promise<void> may_end;
   runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
@@ -159,23 +151,23 @@ TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
 
 TEST(RequiredPorts, are_those_of_the_wanted_endpoints) {
   using Ports = std::set<std::uint16_t>;
-  const Endpoints unstarted;
-  EXPECT_EQ(unstarted.required_ports({.localhost_tls = LocalhostTlsPair()}),
+  const auto ports = [](AppConfig config) { return Endpoints(endpoint_table({config})).required_ports(); };
+  EXPECT_EQ(ports({.localhost_tls = LocalhostTlsPair()}),
             (Ports{4000,  4001,  4002,  4003,  4433,  7889,  8768,  11984, 11985, 12680,
                    12681, 12683, 16080, 19898, 20001, 20002, 20003, 20005, 27015, 32001}));
-  EXPECT_EQ(unstarted.required_ports({.viri_legacy_ports = {20001},
-                                      .api_port = 1,
-                                      .dichvucong_enabled = false,
-                                      .ct_hub_enabled = false,
-                                      .pkcs11_enabled = false,
-                                      .ecus_enabled = true}),
+  EXPECT_EQ(ports({.viri_legacy_ports = {20001},
+                   .api_port = 1,
+                   .dichvucong_enabled = false,
+                   .ct_hub_enabled = false,
+                   .pkcs11_enabled = false,
+                   .ecus_enabled = true}),
             (Ports{1, 7889, 16080, 19898, 20001, 20002, 20005, 20006}));
 }
 
 TEST_F(RealEndpoints, require_no_spare_port_behind_the_one_that_answers) {
   const auto neighbour = BoundSocket::open("127.0.0.1", 11984);
-  ASSERT_TRUE(runtime.run(endpoints.start(inputs())));
-  const auto required = endpoints.required_ports(config);
+  ASSERT_TRUE(start());
+  const auto required = endpoints->required_ports();
   EXPECT_TRUE(required.contains(11984));
   EXPECT_TRUE(required.contains(11985));
   EXPECT_FALSE(required.contains(12680));
