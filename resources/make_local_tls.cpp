@@ -1,6 +1,6 @@
 // Makes the files that let a web page reach the agent over TLS: a root certificate that can vouch for this
 // machine's loopback names only, and the certificate and key that the agent shows. Run it when the agent is
-// installed and now and then afterwards; it does nothing while the files are good for another month.
+// installed; it does nothing where good files are in place.
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <openssl/err.h>
@@ -26,9 +26,9 @@ namespace {
 namespace fs = std::filesystem;
 using namespace vezuz_izev;
 
-// Browsers refuse a server's certificate that is valid for more than 398 days.
-constexpr long VALID_SECONDS = 397L * 24 * 60 * 60;
-constexpr long RENEWED_BEFORE_SECONDS = 30L * 24 * 60 * 60;
+// Longer than browsers allow a public authority's certificates. Of a root that the person has added they take
+// it, and each new root would have to be added to Firefox by hand.
+constexpr int VALID_DAYS = 3653;
 
 struct Extension {
   int kind;
@@ -89,7 +89,7 @@ X509Certificate issue(const char* common_name, std::span<const Extension> extens
 
   require(X509_set_issuer_name(certificate.get(), X509_get_subject_name(issuer)) &&
           X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0) &&
-          X509_gmtime_adj(X509_getm_notAfter(certificate.get()), VALID_SECONDS) &&
+          X509_time_adj_ex(X509_getm_notAfter(certificate.get()), VALID_DAYS, 0, nullptr) &&
           X509_set_pubkey(certificate.get(), key));
 
   X509V3_CTX context;
@@ -156,26 +156,22 @@ Key read_key(const fs::path& path) {
   return Key(memory ? PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, nullptr) : nullptr);
 }
 
-bool are_good_for_a_month(const fs::path& directory) {
+bool are_good(const fs::path& directory) {
   const auto root = read_certificate(directory / ROOT_CERTIFICATE_FILE);
   const auto localhost = read_certificate(directory / LOCALHOST_CERTIFICATE_FILE);
   const auto key = read_key(directory / LOCALHOST_KEY_FILE);
-  if (!root || !localhost || !key) return false;
-
-  std::time_t in_a_month = std::time(nullptr) + RENEWED_BEFORE_SECONDS;
-  return X509_verify(localhost.get(), X509_get0_pubkey(root.get())) == 1 &&
+  return root && localhost && key && X509_verify(localhost.get(), X509_get0_pubkey(root.get())) == 1 &&
          X509_check_private_key(localhost.get(), key.get()) == 1 &&
          X509_cmp_current_time(X509_get0_notBefore(localhost.get())) < 0 &&
-         X509_cmp_time(X509_get0_notAfter(localhost.get()), &in_a_month) > 0 &&
-         X509_cmp_time(X509_get0_notAfter(root.get()), &in_a_month) > 0;
+         X509_cmp_current_time(X509_get0_notAfter(localhost.get())) > 0;
 }
 
-void renew_files() {
+void provide_files() {
   const auto data = user_data_directory();
   if (!data) throw std::runtime_error("HOME is not set, so there is no place for the files");
 
   const auto target = *data / "vezuz_izev" / TLS_BUNDLE_DIRECTORY;
-  if (are_good_for_a_month(target)) return;
+  if (are_good(target)) return;
 
   fs::create_directories(target.parent_path());
   auto fresh = target.native() + ".XXXXXX";
@@ -196,7 +192,7 @@ void renew_files() {
 
 int main() {
   try {
-    renew_files();
+    provide_files();
     return EXIT_SUCCESS;
   } catch (const std::exception& error) {
     fmt::print(stderr, "could not make the local TLS files: {}\n", error.what());

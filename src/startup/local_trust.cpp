@@ -1,13 +1,16 @@
 #include "startup/local_trust.hpp"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <openssl/pem.h>
+#include <sys/file.h>
 
 #include <cstdlib>
 #include <fstream>
 #include <set>
 
 #include "async/process.hpp"
+#include "foundation/descriptor.hpp"
 #include "foundation/files.hpp"
 #include "foundation/text.hpp"
 #include "foundation/user_directories.hpp"
@@ -49,21 +52,14 @@ Result<fs::path> find_tls_bundle_directory() {
                  fmt::format("không tìm thấy bundle TLS EPayment247 tại {}", TLS_BUNDLE_DIRECTORY));
 }
 
-Result<CommandOutcome> run(std::vector<std::string> arguments) {
-  const std::string program = arguments.front();
-  auto outcome = run_command({.arguments = std::move(arguments)});
-  if (outcome) return outcome;
-  return failure("command_failed",
-                 fmt::format("không thể chạy lệnh `{}`: {}", program, outcome.error().message));
-}
-
-Result<> run_certutil(std::vector<std::string> arguments) {
-  const auto outcome = run(std::move(arguments));
-  if (!outcome) return pass_on(outcome);
-  if (outcome->succeeded()) return {};
-  const auto complaint = trim(outcome->error_output);
-  return trust_failed(
-      fmt::format("{} failed: {}", "certutil", complaint.empty() ? trim(outcome->output) : complaint));
+Result<CommandOutcome> run_certutil(std::vector<std::string> arguments) {
+  auto outcome = run_command({.arguments = std::move(arguments), .time_limit = std::chrono::seconds(15)});
+  if (!outcome)
+    return failure("command_failed",
+                   fmt::format("không thể chạy lệnh `{}`: {}", "certutil", outcome.error().message));
+  // It may ask for a password for ever, though nobody is there to answer.
+  if (outcome->timed_out) return trust_failed("certutil failed: no answer");
+  return outcome;
 }
 
 // As certutil prints it: "65:C1:50:...". Empty when the file holds no certificate.
@@ -86,8 +82,7 @@ class NssDatabase {
 
   // A renewed root has the old one's name, so the name alone proves nothing.
   Result<bool> trusts(const fs::path& root) const {
-    if (!exists()) return false;
-    const auto outcome = run(command("-L", {"-n", NICKNAME}));
+    const auto outcome = run_certutil(command("-L", {"-n", NICKNAME}));
     if (!outcome) return pass_on(outcome);
     const auto fingerprint = fingerprint_text(root);
     return outcome->succeeded() && outcome->output.contains("Valid CA") &&
@@ -95,19 +90,16 @@ class NssDatabase {
            outcome->output.contains(fingerprint);
   }
 
+  // Makes the database where there is none.
   Result<> trust(const fs::path& root) const {
-    std::error_code error;
-    fs::create_directories(directory_, error);
-    if (error)
-      return failure("file_access", fmt::format("không thể đọc/ghi file trust {}: {}", directory_.native(),
-                                                error.message()));
-    if (!exists())
-      if (auto created = run_certutil({"certutil", "-N", "--empty-password", "-d", argument()}); !created)
-        return created;
-
-    const auto removed = run(command("-D", {"-n", NICKNAME}));  // fails when there was none
+    const auto removed = run_certutil(command("-D", {"-n", NICKNAME}));  // fails when there was none
     if (!removed) return pass_on(removed);
-    return run_certutil(trust_command(root));
+    const auto added = run_certutil(trust_command(root));
+    if (!added) return pass_on(added);
+    if (added->succeeded()) return {};
+    const auto complaint = trim(added->error_output);
+    return trust_failed(
+        fmt::format("certutil failed: {}", complaint.empty() ? trim(added->output) : complaint));
   }
 
   std::vector<std::string> trust_command(const fs::path& root) const {
@@ -117,16 +109,26 @@ class NssDatabase {
   const fs::path& directory() const { return directory_; }
 
  private:
-  bool exists() const { return is_file(directory_ / "cert9.db"); }
-  std::string argument() const { return "sql:" + directory_.native(); }
   std::vector<std::string> command(std::string action, std::vector<std::string> more) const {
-    std::vector<std::string> arguments{"certutil", std::move(action), "-d", argument()};
+    std::vector<std::string> arguments{"certutil", std::move(action), "-d", "sql:" + directory_.native()};
     arguments.insert(arguments.end(), more.begin(), more.end());
     return arguments;
   }
 
   fs::path directory_;
 };
+
+// Two agents that start at the same moment would spoil each other's new database.
+Result<Descriptor> take_turn(const fs::path& directory) {
+  std::error_code error;
+  fs::create_directories(directory, error);
+  if (error)
+    return failure("file_access",
+                   fmt::format("không thể đọc/ghi file trust {}: {}", directory.native(), error.message()));
+  Descriptor turn(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  ::flock(turn.get(), LOCK_EX);  // some network drives have none: the agent does without it there
+  return turn;
+}
 
 fs::path browser_database_directory() {
   const char* home = std::getenv("HOME");
@@ -145,7 +147,8 @@ bool install_for_the_system(const fs::path& root, const fs::path& system_store) 
     std::ofstream file(target, std::ios::binary | std::ios::trunc);
     if (!(file << *certificate << std::flush)) return false;
   }
-  const auto refreshed = run_command({.arguments = {"update-ca-certificates"}});
+  const auto refreshed =
+      run_command({.arguments = {"update-ca-certificates"}, .time_limit = std::chrono::minutes(1)});
   return refreshed && refreshed->succeeded();
 }
 
@@ -177,6 +180,8 @@ Result<> install_local_root_ca(const fs::path& system_store) {
   const auto root = *directory / ROOT_CERTIFICATE_FILE;
 
   const NssDatabase database(browser_database_directory());
+  const auto turn = take_turn(database.directory());
+  if (!turn) return pass_on(turn);
   const auto already_trusted = database.trusts(root);
   if (!already_trusted) return pass_on(already_trusted);
   if (!*already_trusted)

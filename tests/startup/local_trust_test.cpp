@@ -1,5 +1,7 @@
 #include "startup/local_trust.hpp"
 
+#include <future>
+
 #include "async/process.hpp"
 #include "tests/support/home.hpp"
 
@@ -68,17 +70,20 @@ TEST_F(LocalTrust, files_are_made_once_for_the_loopback_names_and_only_their_use
   EXPECT_EQ(std::distance(fs::directory_iterator(bundle.parent_path()), {}), 1) << "old files stayed";
 }
 
-TEST_F(LocalTrust, files_are_made_anew_before_they_end) {
+// Whoever starts the agent without the tool would find its ports dead one day.
+TEST_F(LocalTrust, files_last_for_years_and_are_made_anew_once_they_have_ended) {
   make_files();
   const std::string key = bundle / "localhost.key.pem", certificate = bundle / "localhost.cert.pem";
-  EXPECT_EQ(run({"openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
-                 "-subj", "/CN=localhost", "-days", "29", "-keyout", key, "-out", certificate})
-                .exit_code,
-            0);
-  fs::copy_file(certificate, root, fs::copy_options::overwrite_existing);
-  const auto ending = read(root);
+  for (const std::string& file : {certificate, root.native()})
+    EXPECT_EQ(run({"openssl", "x509", "-in", file, "-noout", "-checkend", "300000000"}).exit_code, 0) << file;
+
+  const auto outcome =
+      run({"openssl", "x509", "-in", certificate, "-signkey", key, "-days", "0", "-out", root});
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.error_output;
+  fs::copy_file(root, certificate, fs::copy_options::overwrite_existing);
+  const auto ended = read(root);
   make_files();
-  EXPECT_NE(read(root), ending);
+  EXPECT_NE(read(root), ended);
 }
 
 TEST_F(LocalTrust, browsers_learn_the_root_certificate_and_its_successor) {
@@ -102,6 +107,28 @@ TEST_F(LocalTrust, a_known_root_that_is_not_trusted_becomes_trusted) {
   run({"certutil", "-M", "-d", database, "-n", nickname, "-t", ",,"});
   ASSERT_TRUE(install_local_root_ca(system_store));
   EXPECT_TRUE(run({"certutil", "-L", "-d", database, "-n", nickname}).output.contains("Trusted CA"));
+}
+
+TEST_F(LocalTrust, several_agents_may_teach_a_new_users_browsers_at_once) {
+  make_files();
+  for (int round = 0; round < 5; ++round) {
+    fs::remove_all(home / ".pki");
+    std::vector<std::future<Result<>>> starts;
+    for (int agent = 0; agent < 4; ++agent)
+      starts.push_back(std::async(std::launch::async, [&] { return install_local_root_ca(system_store); }));
+    for (auto& start : starts) {
+      const auto trusted = start.get();
+      EXPECT_TRUE(trusted) << trusted.error().message;
+    }
+  }
+}
+
+// A browser that was stopped at its first start leaves one; certutil then asks for a password without end.
+TEST_F(LocalTrust, half_a_database_is_made_whole) {
+  make_files();
+  ASSERT_TRUE(install_local_root_ca(system_store));
+  fs::remove(home / ".pki/nssdb/cert9.db");
+  EXPECT_TRUE(install_local_root_ca(system_store));
 }
 
 // Starting the agent inside a downloaded folder must not make that folder's certificate an authority.
