@@ -29,7 +29,7 @@ class ScriptedUser final : public UiBridge {
   void choose_file(FileChoice file);
   std::vector<FileChooserMode> file_choosers() const;  // all that were asked for, in order
 
-  // Waits until that many dialogs have been asked for in all; fails the process's patience after ten seconds.
+  // Waits until that many dialogs have been asked for in all; false when they do not come in time.
   bool wait_for_dialogs(std::size_t count) const;
 
   std::vector<ConfirmationRequest> dialogs() const;  // all that were asked for, in order
