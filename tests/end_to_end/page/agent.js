@@ -12,6 +12,10 @@ export class Agent {
     return agent;
   }
 
+  get isConnected() {
+    return this.socket.readyState === WebSocket.OPEN;
+  }
+
   async request(message) {
     const requestId = crypto.randomUUID();
     this.socket.send(JSON.stringify({ ...message, requestId }));

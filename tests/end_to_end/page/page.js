@@ -13,6 +13,18 @@ function log(kind, text) {
   element("log").prepend(line);
 }
 
+// The agent may have been started, or started anew, since the last time.
+async function connect() {
+  if (agent?.isConnected) return;
+  try {
+    agent = await Agent.connect(port);
+  } catch {
+    throw new Error(
+      `the agent does not answer on port ${port}: is it running? Firefox needs its certificate first, as the README tells`,
+    );
+  }
+}
+
 // Runs one request and shows how it went; the buttons rest meanwhile.
 function onDemand(id, event, action) {
   element(id).addEventListener(event, async () => {
@@ -20,6 +32,7 @@ function onDemand(id, event, action) {
     controls.forEach((control) => (control.disabled = true));
     element("state").textContent = "look at the agent's window";
     try {
+      await connect();
       await action();
     } catch (error) {
       log("bad", error.message);
@@ -67,9 +80,5 @@ onDemand("digest", "click", async () => {
   log("good", `digest signed by ${result.certificate.subject}, and verified`);
 });
 
-try {
-  agent = await Agent.connect(port);
-  element("state").textContent = "ready";
-} catch {
-  element("state").textContent = `the agent does not answer on port ${port}: is it running?`;
-}
+await connect().catch((error) => log("bad", error.message));
+element("state").textContent = "ready";
