@@ -93,6 +93,22 @@ TEST_F(Pairing, refuses_a_bad_request_without_asking_anybody) {
   EXPECT_THAT(holder.user->dialogs(), IsEmpty());
 }
 
+// As Chromium and Firefox describe what they fetch.
+TEST_F(Pairing, asks_only_when_the_link_was_opened_as_a_page) {
+  const auto status = [&](HttpHeaders headers) {
+    headers.add("Host", "localhost:20002");
+    return listener.request("GET", target(), std::move(headers)).status;
+  };
+  for (const char* purpose : {"image", "style", "iframe", "object", "empty"})
+    EXPECT_EQ(status({{"Sec-Fetch-Dest", purpose}}), 403) << purpose;
+  // The click that may follow is sent again, because a refusal is not kept for it.
+  for (const char* purpose : {"prefetch", "prefetch;prerender"})
+    EXPECT_EQ(status({{"Sec-Fetch-Dest", "document"}, {"Sec-Purpose", purpose}}), 403) << purpose;
+  EXPECT_THAT(holder.user->dialogs(), IsEmpty());
+
+  EXPECT_EQ(status({{"Sec-Fetch-Dest", "document"}, {"Sec-Fetch-Site", "cross-site"}}), 200);
+}
+
 TEST_F(Pairing, tells_the_page_why_nothing_was_shared) {
   holder.user->follow([](auto&) { return refusal(); });
   EXPECT_THAT(get(target()), HasSubstr("người giữ token đã từ chối yêu cầu"));

@@ -36,6 +36,12 @@ Result<std::string> read_link_parameter(const HttpRequest& request) {
                                               parameters.empty() ? "missing" : "duplicate"));
 }
 
+// Any page can have its browser fetch the link: as an image, in a frame, or ahead of a click that never
+// comes. Programs and old browsers do not say what they fetch it for.
+bool is_opened_as_page(const HttpHeaders& headers) {
+  return headers.first("sec-fetch-dest").value_or("document") == "document" && !headers.first("sec-purpose");
+}
+
 Task<Result<>> accept_pair_request(std::shared_ptr<RemoteSharingState> state, ShareRequestV1 request,
                                    CancellationSignal& browser_gone) {
   auto invitation = check_share_request(std::move(request), now(*state));
@@ -53,6 +59,8 @@ Task<HttpResponse> handle_pair_request(std::shared_ptr<RemoteSharingState> state
   const HostRule host{
       .port_required = true, .only_first_header = true, .case_matters = true, .port = PAIRING_PORT};
   if (!host_is_loopback(request, host)) co_return text_response(421, "Pairing chỉ chấp nhận localhost:20002");
+  if (!is_opened_as_page(request.headers))
+    co_return render_pair_error_page("hãy mở link ghép nối trong một tab riêng của trình duyệt");
   auto share = decode_pair_request(*link);
   if (!share) co_return text_response(400, share.error().message);
 
