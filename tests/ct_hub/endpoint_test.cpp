@@ -54,11 +54,12 @@ TEST_F(CtHub, a_request_without_an_origin_is_the_portal) {
                  "content-type: application/json\r\n"));
 }
 
-// As Chromium and Firefox send a link, an image, and a page that another one proposes to fetch ahead.
+// As Chromium and Firefox send a link, an image, and a website whose address the person typed and that sends
+// them on to us. A page that another one proposes to fetch ahead looks like that too.
 TEST_F(CtHub, takes_no_website_for_the_portal_because_it_sends_no_origin) {
   for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Site", "cross-site"}},
                                      {{"Sec-Fetch-Site", "same-origin"}},
-                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Purpose", "prefetch"}}})
+                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Fetch-Mode", "navigate"}}})
     for (const char* path : {GET_CERT, SIGN_XML}) {
       const auto response = listener.request("GET", path, headers);
       EXPECT_EQ(verdict(response), "500 website Origin is invalid") << path;
@@ -67,8 +68,7 @@ TEST_F(CtHub, takes_no_website_for_the_portal_because_it_sends_no_origin) {
   EXPECT_THAT(user->dialogs(), IsEmpty());
   EXPECT_THAT(user->errors(), IsEmpty());
 
-  for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Site", "none"}},  // typed by the person
-                                     {{"Sec-Fetch-Mode", "cors"}},             // from a program in Node
+  for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Mode", "cors"}},  // from a program in Node
                                      {{"Origin", PORTAL}, {"Sec-Fetch-Site", "cross-site"}}})
     EXPECT_EQ(verdict(listener.request("GET", GET_CERT, headers)), "200 SUCCESS");
 }

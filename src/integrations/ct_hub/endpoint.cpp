@@ -28,10 +28,11 @@ Task<Outcome<std::string>> reject_sign_xml_get(Caller, std::string) {
   co_return refuse("signxml requires a JSON POST body");
 }
 
-// A link or an image brings no Origin, but its browser says that a website sent it. "none" is an address that
-// the person typed, or one that a page would have fetched ahead.
+// A link or an image brings no Origin, but its browser says where it comes from. "none" is an address that
+// the person typed: any website may have been there, and have sent the browser on to us.
 bool comes_from_website(const HttpHeaders& headers) {
-  return headers.first("sec-fetch-site").value_or("none") != "none" || headers.first("sec-purpose");
+  return headers.first("sec-fetch-site").value_or("none") != "none" ||
+         headers.first("sec-fetch-mode") == "navigate";
 }
 
 Result<std::string> ct_hub_origin_allowed(const HttpHeaders& headers) {
