@@ -69,7 +69,7 @@ class Hub : public ::testing::Test {
   Event may_answer;
   Runtime runtime;
   testing::Listener hub;
-  const std::string token = negotiate(hub);
+  const std::string token = negotiate(hub, ALLOWED);
 };
 
 class QuickHub : public Hub {
@@ -237,14 +237,21 @@ TEST(HubQueues, drop_the_oldest_of_a_page_that_never_asks_and_nothing_of_another
   EXPECT_EQ(other.take_hub_message(), "after");
 }
 
-TEST_F(Hub, cancels_a_call_at_an_abort_but_not_when_strangers_evict_its_token) {
+TEST_F(Hub, strangers_push_out_one_another_and_nobody_else) {
+  const std::string stranger = negotiate(hub);
+  for (int issued = 0; issued < 256; ++issued) negotiate(hub, {{"Origin", "https://evil.example"}});
+  EXPECT_EQ(ask("GET", "/signalr/connect?connectionToken=" + stranger), UNKNOWN);
+  EXPECT_THAT(ask("GET", at("connect")), HasSubstr("200 "));
+}
+
+TEST_F(Hub, cancels_a_call_at_an_abort_but_not_when_its_token_is_evicted) {
   Page evicted = open("connect");
   evicted.next();
   evicted.ask(R"({"H":"h","M":"wait"})");
-  const std::string second = negotiate(hub);
-  for (int issued = 2; issued < 256; ++issued) negotiate(hub);
+  const std::string second = negotiate(hub, ALLOWED);
+  for (int issued = 2; issued < 256; ++issued) negotiate(hub, ALLOWED);
   EXPECT_THAT(ask("GET", at("connect")), HasSubstr("200 "));
-  negotiate(hub);
+  negotiate(hub, ALLOWED);
   EXPECT_EQ(ask("GET", at("connect")), UNKNOWN);
 
   Page aborted = hub.open("/signalr/connect?transport=webSockets&connectionToken=" + second, ALLOWED);

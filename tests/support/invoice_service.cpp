@@ -174,8 +174,9 @@ std::map<std::string, std::string> InvoiceService::last_upload() const {
   return last_upload_;
 }
 
-std::string negotiate(const Listener& hub) {
-  return text_at(parse_json(hub.request("GET", "/signalr/negotiate").body).value(), {"ConnectionToken"});
+std::string negotiate(const Listener& hub, HttpHeaders headers) {
+  const HttpResponse reply = hub.request("GET", "/signalr/negotiate", std::move(headers));
+  return text_at(parse_json(reply.body).value(), {"ConnectionToken"});
 }
 
 InvoicePage::InvoicePage(Listener& hub, std::string origin)

@@ -73,6 +73,6 @@ class InvoicePage {
   int invocations_ = 0;
 };
 
-std::string negotiate(const Listener& hub);  // gives the token
+std::string negotiate(const Listener& hub, HttpHeaders headers = {});  // gives the token
 
 }  // namespace vezuz_izev::testing

@@ -8,10 +8,12 @@ namespace vezuz_izev::minvoice {
 // exactly one transport. Safe from any thread.
 class HubConnection {
  public:
-  explicit HubConnection(std::string token) : token(std::move(token)) {}
+  explicit HubConnection(std::string token, bool is_strangers = false)
+      : token(std::move(token)), is_strangers(is_strangers) {}
   ~HubConnection();
 
   const std::string token;
+  const bool is_strangers;  // negotiated by a page that may not invoke
   const std::shared_ptr<CancellationSignal> aborted = std::make_shared<CancellationSignal>();
 
   // While megabytes wait for all pages together, one that lets its messages pile up loses the oldest.

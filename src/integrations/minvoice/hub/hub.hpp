@@ -30,7 +30,7 @@ struct HubCall {
   std::string numbering;
 
   // Fires when the page says that it has gone. A lost socket does not say so, since pages reconnect; nor does
-  // a token's eviction, which any website can bring about.
+  // a token's eviction, which another page of the website can bring about.
   std::shared_ptr<CancellationSignal> cancellation;
 };
 

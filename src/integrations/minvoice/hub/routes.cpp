@@ -26,7 +26,7 @@ Result<std::shared_ptr<HubConnection>> connection_of(const HubState& hub, const 
   return hub.check_connection_token(query_value(request, "connectionToken").value_or(""));
 }
 
-// Only the two ways to invoke ask for it. The other routes serve any website: without a page's token they
+// Only the two ways to invoke insist on it. The other routes serve any website: without a page's token they
 // reach nothing of that page.
 Result<std::string> check_minvoice_origin(const HubState& hub, const HttpRequest& request) {
   const auto header = request.headers.first("origin");
@@ -96,7 +96,7 @@ Task<HttpResponse> serve_long_poll(Hub hub, std::shared_ptr<HubConnection> conne
 // ---- The routes
 
 Task<HttpResponse> handle_signalr_negotiate(Hub hub, HttpRequest request) {
-  const std::string token = hub->register_connection();
+  const std::string token = hub->register_connection(!check_minvoice_origin(*hub, request));
   // Seconds. The page goes by them; the hub does not.
   co_return hub_reply(request, 200,
                       write_json(JsonObject{

@@ -27,10 +27,11 @@ Task<> dispatch(HubPage page, HubInvocation invocation, [[maybe_unused]] CallRoo
 
 }  // namespace
 
-std::string HubState::register_connection() {
-  const auto connection = std::make_shared<HubConnection>(new_uuid());
+std::string HubState::register_connection(bool is_strangers) {
+  const auto connection = std::make_shared<HubConnection>(new_uuid(), is_strangers);
   std::lock_guard lock(mutex_);
-  if (connections_.size() == HUB_CONNECTION_CAPACITY) connections_.pop_front();
+  if (std::ranges::count(connections_, is_strangers, &HubConnection::is_strangers) == HUB_CONNECTION_CAPACITY)
+    connections_.erase(std::ranges::find(connections_, is_strangers, &HubConnection::is_strangers));
   connections_.push_back(connection);
   return connection->token;
 }

@@ -5,7 +5,8 @@
 
 namespace vezuz_izev::minvoice {
 
-inline constexpr std::size_t HUB_CONNECTION_CAPACITY = 256;
+// Of pages that may invoke, and as many of strangers.
+inline constexpr std::ptrdiff_t HUB_CONNECTION_CAPACITY = 256;
 
 // What an invocation may cost, from its reading to its answer; given back with the last copy.
 using CallRoom = std::shared_ptr<const void>;
@@ -20,8 +21,9 @@ class HubState {
   const HubHandler handler;
   const HubTimes times;
 
-  // Gives the new token. The oldest one makes room; whoever still holds its connection goes on with it.
-  std::string register_connection();
+  // Gives the new token. The oldest of its kind makes room; whoever still holds its connection goes on with
+  // it.
+  std::string register_connection(bool is_strangers);
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);
 
