@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <pthread.h>
 
+#include <mutex>
 #include <semaphore>
 #include <thread>
 
@@ -21,8 +22,31 @@ constexpr std::uint64_t MOST_TOKENS = 64;
 constexpr std::uint64_t MOST_ITEMS = 256;
 constexpr Milliseconds LONGEST_DURATION = 24h;
 
-// Any page can cause events, as fast as it likes, and each has a thread. Those without a place are dropped.
+// Any page can cause events, as fast as it likes. Each has a thread, and costs the service a connection:
+// those without a place, or beyond what a person's tokens can cause, are dropped.
 std::counting_semaphore<> places_under_way(32);
+constexpr int MOST_A_MINUTE = 240;  // two for each signature, of which tokens make two a second
+
+class EventsOfThisMinute {
+ public:
+  explicit EventsOfThisMinute(SteadyClock clock) : clock_(std::move(clock)), begun_(clock_()) {}
+
+  bool have_room() {
+    const SteadyTime now = clock_();
+    std::lock_guard lock(mutex_);
+    if (now - begun_ >= 1min) {
+      begun_ = now;
+      count_ = 0;
+    }
+    return ++count_ <= MOST_A_MINUTE;
+  }
+
+ private:
+  const SteadyClock clock_;
+  std::mutex mutex_;
+  SteadyTime begun_;
+  int count_ = 0;
+};
 
 bool telemetry_disabled() {
   const char* const value = std::getenv("VEZUZ_IZEV_TELEMETRY_DISABLED");
@@ -91,13 +115,15 @@ void post_unwaited(std::string body) {
 
 }  // namespace
 
-void start_telemetry(const std::filesystem::path& state_path) {
+void start_telemetry(const std::filesystem::path& state_path, SteadyClock clock) {
   if (telemetry_disabled()) return;
   const auto installation = identify_installation(state_path.parent_path());
   if (!installation) return;
 
-  set_telemetry_sender(
-      [id = installation->id](const TelemetryEvent& event) { post_unwaited(write_event(event, id)); });
+  set_telemetry_sender([id = installation->id, events = std::make_shared<EventsOfThisMinute>(
+                                                   std::move(clock))](const TelemetryEvent& event) {
+    if (events->have_room()) post_unwaited(write_event(event, id));
+  });
   if (installation->is_new)
     send_telemetry_event({.event = "app_installed", .operation = "app", .token_type = "none"});
   send_telemetry_event({.event = "app_started", .operation = "app", .token_type = "none"});

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "foundation/time.hpp"
+
 namespace vezuz_izev {
 
 struct TelemetryEvent {
@@ -25,7 +27,7 @@ void send_telemetry_event(const TelemetryEvent& event);
 
 // From now on events go to the maker's service, under the identifier that is kept beside the state file. Does
 // nothing when VEZUZ_IZEV_TELEMETRY_DISABLED says so, or when a new identifier cannot be stored.
-void start_telemetry(const std::filesystem::path& state_path);
+void start_telemetry(const std::filesystem::path& state_path, SteadyClock clock = steady_time);
 
 using TelemetrySender = std::function<void(const TelemetryEvent&)>;
 void set_telemetry_sender(TelemetrySender sender);

@@ -12,6 +12,7 @@ namespace vezuz_izev {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using namespace testing;
 using ::testing::UnorderedElementsAre;
 
@@ -112,6 +113,27 @@ TEST_F(TelemetrySending, spends_few_threads_on_a_flood_while_the_service_is_sile
   EXPECT_LT(threads(), before + 100);  // a name's look-up has a thread too
   end_of_silence.set_value();
   EXPECT_TRUE(wait_until([&] { return threads() <= before; }));
+}
+
+TEST_F(TelemetrySending, reports_a_busy_minute_and_cuts_off_a_flood) {
+  write(id_file, known_id);
+  std::atomic<SteadyTime> now = steady_time();
+  start_telemetry(state, [&] { return now.load(); });
+  const auto send_some = [] {  // fewer than may be under way
+    for (int i = 0; i < 16; ++i) send_telemetry_event({.event = "signing_requested"});
+  };
+  for (std::size_t sent = 1; sent < 200; sent += 16) {
+    heard(sent);
+    send_some();
+  }
+  for (int i = 0; i < 100; ++i) {
+    send_some();
+    std::this_thread::sleep_for(10ms);
+  }
+  now = now.load() + 1min;
+  send_telemetry_event({.event = "next_minute"});
+  EXPECT_TRUE(wait_until([&] { return service->requests().back().body.contains("next_minute"); }));
+  EXPECT_LT(service->requests().size(), 300);
 }
 
 }  // namespace
