@@ -107,7 +107,7 @@ struct XmlCopier::State {
         return write_if(habits.instructions == Kept::yes, event);
       case Kind::declaration:
         if (is_checked && habits.declaration == Declaration::kept)
-          fault = xml_signing::check_encoding(event, xml, habits.is_string);
+          fault = xml_signing::check_encoding(event, xml);
         return write_if(habits.declaration == Declaration::kept, event);
     }
   }

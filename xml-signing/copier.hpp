@@ -44,7 +44,6 @@ struct CopyHabits {
   EmptyTags empty_tags = EmptyTags::opened;
   StartTags start_tags = StartTags::as_read;
   XmlChecks checks = XmlChecks::for_verifiers;
-  bool is_string = false;  // for verifiers too, so that a label of UTF-16 means nothing; else they read bytes
 };
 
 // Copies a document, and stops before each tag so that its caller can look, change and mark. The document

@@ -80,12 +80,10 @@ std::optional<XmlFault> check_prefixes(const XmlEvent& tag, const XmlNamespaces&
   return std::nullopt;
 }
 
-std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml, bool is_string) {
+std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml) {
   const ReadAs reading = read_as(declaration.source);
-  const bool is_readable = reading == ReadAs::nothing
-                               ? is_string
-                               : reading == ReadAs::written || is_ascii(xml.substr(declaration.offset));
-  if (is_readable) return std::nullopt;
+  if (reading == ReadAs::written) return std::nullopt;
+  if (reading == ReadAs::other_letters && is_ascii(xml.substr(declaration.offset))) return std::nullopt;
   return XmlFault{Kind::other_encoding, "XML declaration names another encoding than UTF-8",
                   declaration.offset};
 }

@@ -10,9 +10,8 @@ namespace vezuz_izev::xml_signing {
 
 std::optional<XmlFault> check_prefixes(const XmlEvent& tag, const XmlNamespaces& namespaces);
 
-// We read and digest UTF-8; a verifier believes the declaration. Only who has the document as a string can
-// pass over a label of UTF-16, which serialisers leave there.
-std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml, bool is_string);
+// We read and digest UTF-8; a verifier believes the declaration.
+std::optional<XmlFault> check_encoding(const XmlEvent& declaration, std::string_view xml);
 
 // A document that names another encoding, and reads the same in it only because it has nothing but ASCII.
 bool must_stay_ascii(std::string_view xml);

@@ -110,15 +110,23 @@ TEST_F(SignXml, the_signers_name_survives_a_declaration_of_another_encoding) {
   }
 }
 
-// Serialisers write it into strings, where it means nothing; the portal reads the answer as a string too.
-TEST_F(SignXml, a_string_keeps_its_label_of_utf16) {
+// Serialisers write them into strings, where they mean nothing; the portal reads the answer as a string too.
+TEST_F(SignXml, a_string_keeps_its_label_of_another_encoding) {
   for (const std::string declaration :
-       {R"(<?xml version="1.0" encoding="utf-16"?>)", "<?xml version='1.0' encoding='UTF-16LE'?>\r\n"}) {
+       {R"(<?xml version="1.0" encoding="utf-16"?>)", "<?xml version='1.0' encoding='UTF-16LE'?>\r\n",
+        "<?xml version='1.0' encoding='windows-1258'?>", "<?xml version='1.0' encoding='iso-8859-1'?>"}) {
     const std::string result = document_in(sign("\uFEFF" + declaration + "<R><N>Thuế</N></R>"));
     EXPECT_THAT(result, StartsWith(declaration + "<R><N id"));
     EXPECT_THAT(result, HasSubstr("O=Thử Nghiệm"));
     EXPECT_TRUE(xmlsec_accepts(result.substr(declaration.size())));
   }
+}
+
+// Where xmlsec1 finds no canonical form, the portal's plug-in wrote the name as it stands.
+TEST_F(SignXml, a_namespace_may_have_any_name) {
+  const std::string result = document_in(sign("<R xmlns='tokhai'><N>x</N></R>"));
+  const Sha256 digest = sha256(as_bytes(R"(<N xmlns="tokhai" id="ID-NODETOSIGN-XML">x</N>)"));
+  EXPECT_THAT(result, HasSubstr("<DigestValue>" + base64(digest) + "</DigestValue>"));
 }
 
 TEST_F(SignXml, later_signatures_leave_the_earlier_ones_whole) {
@@ -156,10 +164,6 @@ TEST_F(SignXml, refuses_a_bad_document_before_anybody_is_asked) {
       {"<R><N a='&b;'/></R>", "attribute value is invalid"},
       {"<R><N a='1' a='2'/></R>", "XML attribute is invalid"},
       {"<R><N p:a='1'/></R>", "attribute namespace prefix is not declared"},
-      {"<R xmlns='tokhai'><N/></R>", "XML namespace name must be an absolute URI"},
-      {"<R xmlns:p='u:1' xmlns:q='u:1'><N p:a='1' q:a='2'/></R>", "XML attribute is invalid"},
-      {"<?xml version='1.0' encoding='iso-8859-1'?><R><N>é</N></R>",
-       "XML declaration names another encoding"},
       {"<R><N></R>", "mismatched tag"},
   };
   for (const auto& [xml, message] : cases) {

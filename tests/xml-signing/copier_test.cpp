@@ -99,7 +99,6 @@ TEST(XmlCopier, refuses_what_verifiers_would_unless_told_otherwise) {
            "\uFEFF<?xml version='1.0' encoding='ISO-8859-1'?><a>e</a>",
        })
     EXPECT_TRUE(copy_of(xml)) << xml;
-  EXPECT_TRUE(copy_of("<?xml version='1.0' encoding='utf-16'?><a>é</a>", {.is_string = true}));
 }
 
 TEST(XmlFaults, get_the_dialects_words_or_the_readers) {

@@ -2,12 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "foundation/text.hpp"
-
-#include <algorithm>
-
 #include "dialect/certificate_facts.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev::ct_hub {
 namespace {
@@ -15,7 +12,8 @@ namespace {
 using Fault = XmlFault::Kind;
 using Place = XmlFault::Place;
 
-constexpr CopyHabits HABITS{.empty_tags = EmptyTags::opened, .is_string = true};
+// The portal has the document as a string, whatever encoding its declaration names.
+constexpr CopyHabits HABITS{.empty_tags = EmptyTags::opened, .checks = XmlChecks::well_formed};
 constexpr SignatureSpelling SPELLING{.has_short_methods = true};
 constexpr DigestKind DIGEST = DigestKind::sha256;
 
@@ -85,8 +83,6 @@ Result<PreparedXmlDocument> prepare_signature_container(std::string_view xml, co
     }
     if (copier.depth() == 1)
       if (auto root = check_root(copier.name(), copier.is_empty_tag(), target); !root) return pass_on(root);
-    if (std::ranges::any_of(copier.attributes(), is_relative_namespace))
-      return invalid_xml("XML namespace name must be an absolute URI");
     if (copier.local_name() == target.node && ++nodes == 1) {
       node_id = copier.free_id(NODE_ID);
       copier.set_id(node_id);
