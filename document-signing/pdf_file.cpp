@@ -230,8 +230,11 @@ std::string_view PdfFile::object_in_stream(const Location& location, std::uint32
   if (is_new) entry->second = read_object_stream(location.position);
   if (!entry->second) return {};
   const auto& [text, members] = *entry->second;
-  if (location.index >= members.size() || members[location.index].number != number) return {};
-  std::string_view rest = std::string_view(text).substr(members[location.index].offset);
+  // Some writers give the index 16 bits, and pack more objects than that can count.
+  std::size_t index = location.index;
+  while (index < members.size() && members[index].number != number) index += 1 << 16;
+  if (index >= members.size()) return {};
+  std::string_view rest = std::string_view(text).substr(members[index].offset);
   return paid_for(take_pdf_value, rest);
 }
 

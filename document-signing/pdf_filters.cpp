@@ -8,7 +8,7 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr int END_OF_LAST_BLOCK = 64 | 128;  // in z_stream::data_type
+constexpr int BETWEEN_BLOCKS = 128;  // in z_stream::data_type
 
 // The neighbour that is nearest to left + above - above_left.
 int paeth(int left, int above, int above_left) {
@@ -31,7 +31,7 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
   const std::size_t expected = 4 * data.size() + 16;
   std::string text;
   int state = Z_OK;
-  bool last_block_ended = false;
+  uLong whole_blocks = 0;  // bytes of the text
   while (state == Z_OK && text.size() < allowance) {
     const std::size_t written = text.size();
     const std::size_t size = std::min(allowance, std::max(written * 2, expected));
@@ -40,16 +40,16 @@ std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allo
       stream.avail_out = static_cast<uInt>(size - written);
       do {
         state = inflate(&stream, Z_BLOCK);
-        last_block_ended |= (stream.data_type & END_OF_LAST_BLOCK) == END_OF_LAST_BLOCK;
+        if (stream.data_type & BETWEEN_BLOCKS) whole_blocks = stream.total_out;
       } while (state == Z_OK && stream.avail_out > 0);
       return size - stream.avail_out;
     };
     text.resize_and_overwrite(size, unpack_more);
   }
-  const bool only_checksum_is_missing = state == Z_BUF_ERROR && last_block_ended;
+  const bool only_the_end_is_missing = state == Z_BUF_ERROR && whole_blocks == text.size();
   inflateEnd(&stream);
   allowance -= text.size();
-  if (state != Z_STREAM_END && !only_checksum_is_missing) return std::nullopt;
+  if (state != Z_STREAM_END && !only_the_end_is_missing) return std::nullopt;
   return text;
 }
 

@@ -95,22 +95,37 @@ TEST(PdfSigning, verifiers_accept_documents_of_many_makers) {
   }
 }
 
-// The objects of `sample_pdf`, found through a packed cross-reference stream that ends before its checksum.
-Bytes pdf_without_zlib_checksum() {
-  std::string text(as_text(sample_pdf())), entries(4, '\0');
-  text.resize(text.find("xref"));
-  for (int number = 1; number <= 4; ++number) {
-    const std::size_t offset = text.find(fmt::format("{} 0 obj", number));
-    entries += {1, static_cast<char>(offset >> 8), static_cast<char>(offset), 0};
-  }
-  Bytes packed(100);
-  uLongf size = packed.size();
-  compress(packed.data(), &size, as_bytes(entries).data(), entries.size());
-  packed.resize(size - 4);
+struct StreamSection {
+  int last_flush = Z_FINISH;  // how its writer ended the data
+  std::size_t cut_off = 0;    // bytes of that end
+  std::string more_entries;   // behind those of the objects in the file
+};
+
+// With a cross-reference stream in place of the table.
+Bytes with_stream_section(const Bytes& pdf, const StreamSection& section) {
+  std::string text(as_text(pdf)), entries(6, '\0');
+  text.resize(text.find("\nxref") + 1);
+  std::size_t objects = 1;
+  for (std::size_t at = 0; (at = text.find(fmt::format("\n{} 0 obj", objects), at)) != text.npos; ++objects)
+    entries += {1, 0, static_cast<char>((at + 1) >> 8), static_cast<char>(at + 1), 0, 0};
+  entries += section.more_entries;
+
+  std::string packed(1000, '\0');
+  z_stream stream{};
+  deflateInit(&stream, Z_DEFAULT_COMPRESSION);
+  stream.next_in = reinterpret_cast<Bytef*>(entries.data());
+  stream.avail_in = static_cast<uInt>(entries.size());
+  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+  stream.avail_out = static_cast<uInt>(packed.size());
+  deflate(&stream, section.last_flush);
+  packed.resize(stream.total_out - section.cut_off);
+  deflateEnd(&stream);
+
+  const std::size_t listed = entries.size() / 6;
   text += fmt::format(
-      "5 0 obj<</Type/XRef/W[1 2 1]/Index[0 5]/Size 6/Root 1 0 R/Filter/FlateDecode/Length "
-      "{}>>stream\n{}\nendstream endobj\nstartxref\n{}\n%%EOF\n",
-      packed.size(), as_text(packed), text.size());
+      "{0} 0 obj<</Type/XRef/W[1 3 2]/Index[0 {0}]/Size {1}/Root 1 0 R/Filter/FlateDecode/Length "
+      "{2}>>stream\n{3}\nendstream endobj\nstartxref\n{4}\n%%EOF\n",
+      listed, listed + 1, packed.size(), packed, text.size());
   return copy_bytes(as_bytes(text));
 }
 
@@ -124,14 +139,29 @@ TEST(PdfSigning, bears_the_flaws_that_every_viewer_bears) {
                       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>"})));
   with_counted_prefix.replace(0, 9, "ab\n%PDF-\n");
 
-  for (const Bytes& original :
-       {pdf_without_zlib_checksum(), padded, copy_bytes(as_bytes(with_counted_prefix))}) {
+  for (const Bytes& original : {with_stream_section(sample_pdf(), {.cut_off = 4}),  // the checksum
+                                with_stream_section(sample_pdf(), {.last_flush = Z_SYNC_FLUSH}), padded,
+                                copy_bytes(as_bytes(with_counted_prefix))}) {
     const Bytes pdf = sign(original).document;
     bench.write("signed.pdf", pdf);
     EXPECT_THAT(bench.run("pdfsig -nocert signed.pdf").output, HasSubstr("Signature is Valid"));
     EXPECT_THAT(bench.run("pdftotext signed.pdf -").output, HasSubstr("DIGITALLY SIGNED"));
     EXPECT_TRUE(openssl_accepts_pdf(pdf));
   }
+  EXPECT_FALSE(prepare_pdf_signature(with_stream_section(sample_pdf(), {.cut_off = 8}), default_options()));
+}
+
+// The page's annotations are the 65,537th object in object 5, and the index of that has 16 bits.
+TEST(PdfSigning, finds_an_object_whose_index_has_wrapped_round) {
+  std::string members;
+  for (int i = 0; i < 1 << 16; ++i) members += "9 0 ";
+  members += "6 0 []";
+  const std::string packed = fmt::format("<</Type/ObjStm/N 65537/First {}/Length {}>>stream\n{}\nendstream",
+                                         members.size() - 2, members.size(), members);
+  const Bytes pdf =
+      sample_pdf({.page_entries = "/MediaBox[0 0 595 842]/Annots 6 0 R", .more_objects = {packed}});
+  const Workbench bench;
+  expect_accepted(bench, sign(with_stream_section(pdf, {.more_entries = {2, 0, 0, 5, 0, 0}})).document);
 }
 
 TEST(PdfSigning, a_filled_form_says_what_it_said_before) {
