@@ -50,17 +50,15 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
 
 }  // namespace
 
-Result<PdfSigningLock> PdfSigningLock::take(std::shared_ptr<SigningService> service, std::string asker) {
-  std::lock_guard lock(service->pdf_askers_mutex);
-  if (!service->pdf_askers.insert(asker).second)
+Result<PdfSigningLock> PdfSigningLock::take(const std::shared_ptr<SigningService>& service, bool is_known) {
+  auto& active = is_known ? service->pdf_signing_active : service->strangers_pdf_active;
+  if ((!is_known && service->pdf_signing_active) || active.exchange(true))
     return failure("token_busy", "another PDF signing request is already in progress");
-  return PdfSigningLock(std::move(service), std::move(asker));
+  return PdfSigningLock({service, &active});
 }
 
 PdfSigningLock::~PdfSigningLock() {
-  if (!service_) return;
-  std::lock_guard lock(service_->pdf_askers_mutex);
-  service_->pdf_askers.erase(asker_);
+  if (active_) *active_ = false;
 }
 
 Result<> check_pdf_bytes(ByteView pdf) {
@@ -101,7 +99,7 @@ PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  const auto lock = PdfSigningLock::take(caller.service, caller.origin);
+  const auto lock = PdfSigningLock::take(caller.service, is_trusted(co_await asio::this_coro::executor));
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <set>
-
 #include "drivers/drivers.hpp"
 #include "signing/confirmation.hpp"
 #include "signing/remote_tokens.hpp"
@@ -28,8 +26,8 @@ struct SigningService {
   TokenInventory tokens;  // registry, PIN cache and epoch
   std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
 
-  std::mutex pdf_askers_mutex;
-  std::set<std::string> pdf_askers;  // whose document is being signed: the PDF locks that are held
+  // The PDF lock: whether a document is being signed for somebody we know, and whether for a stranger.
+  std::atomic<bool> pdf_signing_active{false}, strangers_pdf_active{false};
 
   std::mutex bridge_requests_mutex;
   std::map<std::string, BridgeRequest> bridge_requests;  // by signing request identifier

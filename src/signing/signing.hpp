@@ -40,7 +40,7 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-// One document at a time of each website; another gets `token_busy` at once.
+// One document at a time, whoever asks; another gets `token_busy` at once.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request);
 
 // For websites: the field is named after the client's identifier, a timestamp is added when one is
@@ -49,19 +49,17 @@ Task<Result<PdfSigningResult>> sign_website_pdf(Caller caller, Bytes pdf, std::s
 
 // The parts of the PDF flow that the holder of a shared token uses too.
 
-// Held while one document is being signed.
+// Held while one document is being signed. A stranger's does not hold up those of people we know.
 class PdfSigningLock {
  public:
-  static Result<PdfSigningLock> take(std::shared_ptr<SigningService> service, std::string asker);
+  static Result<PdfSigningLock> take(const std::shared_ptr<SigningService>& service, bool is_known);
   PdfSigningLock(PdfSigningLock&&) = default;
   PdfSigningLock& operator=(PdfSigningLock&&) = delete;
   ~PdfSigningLock();
 
  private:
-  PdfSigningLock(std::shared_ptr<SigningService> service, std::string asker)
-      : service_(std::move(service)), asker_(std::move(asker)) {}
-  std::shared_ptr<SigningService> service_;
-  std::string asker_;
+  explicit PdfSigningLock(std::shared_ptr<std::atomic<bool>> active) : active_(std::move(active)) {}
+  std::shared_ptr<std::atomic<bool>> active_;
 };
 
 Result<> check_pdf_bytes(ByteView pdf);

@@ -104,6 +104,15 @@ TEST_F(Sharing, keeps_a_page_apart_from_strangers_once_the_person_has_agreed) {
   EXPECT_TRUE(runtime.run(is_known_after_signing(caller())));
 }
 
+TEST_F(Sharing, signs_no_document_while_the_holder_signs_one_but_a_strangers) {
+  pair();
+  for (const bool is_known : {true, false}) {
+    const auto other = PdfSigningLock::take(holder.service, is_known);
+    const auto document = sign_document(100);
+    EXPECT_EQ(document ? "signed" : document.error().code, is_known ? "token_busy" : "signed");
+  }
+}
+
 TEST_F(Sharing, puts_only_the_beginning_of_a_long_file_name_into_the_history) {
   pair();
   std::string name, beginning;

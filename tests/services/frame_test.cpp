@@ -226,7 +226,7 @@ TEST_F(Frame, a_client_that_hangs_up_takes_its_dialog_along) {
   EXPECT_TRUE(wait_until([&] {
     const auto rows = service->store->list_recent_requests(9).value();
     return std::ranges::count(rows, "request_cancelled", &SigningRequestRecord::error_code) == 2 &&
-           PdfSigningLock::take(service, "http://localhost:3000").has_value();
+           PdfSigningLock::take(service, false).has_value();
   }));
   user->follow([](const auto&) { return refusal(); });
   EXPECT_EQ(verdict(post(pdf, pdf_body(PDF))),

@@ -87,16 +87,19 @@ TEST_F(PdfSigning, takes_one_document_at_a_time) {
   EXPECT_TRUE(runtime_.run(sign_pdf_for_origin(caller(), request())));
 }
 
-TEST_F(PdfSigning, of_one_website_keeps_no_other_from_signing) {
-  const auto sign_as = [this](const char* origin) {
-    Caller asking = caller();
-    asking.origin = origin;
-    const auto result = runtime_.run(sign_pdf_for_origin(std::move(asking), request()));
-    return result ? "signed" : result.error().code;
+TEST_F(PdfSigning, for_a_stranger_holds_up_only_strangers) {
+  const auto sign_as = [this](bool is_known) -> Task<std::string> {
+    trust(co_await asio::this_coro::executor, is_known);
+    const auto result = co_await sign_pdf_for_origin(caller(), request());
+    co_return result ? "signed" : result.error().code;
   };
-  const auto flood = PdfSigningLock::take(setup_.service, "https://flood.vn");
-  EXPECT_EQ(sign_as("https://flood.vn"), "token_busy");
-  EXPECT_EQ(sign_as("https://portal.vn"), "signed");
+  for (const auto& [is_known, second_is_known, outcome] : {std::tuple{true, true, "token_busy"},
+                                                           {true, false, "token_busy"},
+                                                           {false, true, "signed"},
+                                                           {false, false, "token_busy"}}) {
+    const auto first = PdfSigningLock::take(setup_.service, is_known);  // another website's, or a program's
+    EXPECT_EQ(runtime_.run(sign_as(second_is_known)), outcome) << is_known << second_is_known;
+  }
 }
 
 TEST_F(PdfSigning, asks_nobody_about_a_document_that_cannot_be_signed) {
