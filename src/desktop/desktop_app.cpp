@@ -119,7 +119,6 @@ void read_token_status(DesktopApp& app) {
 
 void reconcile_requests(DesktopApp& app) {
   app.store_work.submit([&app, store = app.service->store]() -> Background::Completion {
-    std::ignore = store->fail_abandoned_requests();  // the next minute will do as well
     return [&app, reconciled = store->reconcile_pkcs11_requests()] {
       app.reconciliation_error.reset();
       if (!reconciled)

@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view STATE_ERROR = "local signer state error: ";
 
 constexpr std::int64_t SCHEMA_VERSION = 2;
-constexpr auto COMPLETION_LIMIT = std::chrono::seconds(600);
+constexpr auto PKCS11_COMPLETION_LIMIT = std::chrono::seconds(600);
 
 struct StateName {
   SigningRequestState state;
@@ -86,26 +86,6 @@ CREATE INDEX signing_requests_client_request_latest
   ON signing_requests (origin, client_request_id, created_at DESC);
 PRAGMA user_version = 2;
 )";
-
-// Requests that stay unfinished although nobody works on them any more.
-struct LeftOver {
-  const char* find;  // the identifiers of those created at ?1 or before
-  const char* error_code;
-  const char* source;  // as the audit log names it
-};
-
-constexpr LeftOver OF_THE_MODULE{
-    "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
-    " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
-    "completion_unconfirmed", "pkcs11_reconciliation"};
-constexpr LeftOver NEVER_CONFIRMED{
-    "SELECT id FROM signing_requests WHERE origin NOT GLOB 'PKCS#11 · *' AND state IN"
-    " ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation') AND created_at <= ?1",
-    "request_cancelled", "abandoned_request"};
-constexpr LeftOver NEVER_FINISHED{
-    "SELECT id FROM signing_requests WHERE origin NOT GLOB 'PKCS#11 · *' AND state = 'signing'"
-    " AND created_at <= ?1",
-    "completion_unconfirmed", "abandoned_request"};
 
 bool is_terminal(SigningRequestState state) {
   return std::ranges::find(STATE_NAMES, state, &StateName::state)->terminal;
@@ -189,6 +169,8 @@ std::string store_error_text(const ServiceError& error) {
 }
 
 struct SignerStore::State {
+  std::string file;
+  std::int64_t last_earlier_row = 0;
   std::mutex mutex;
   std::unique_ptr<Database> database;
   WallClock clock;
@@ -232,7 +214,8 @@ class SignerStore::Operation {
     const auto resolved_at = is_terminal(state) ? std::optional(now()) : std::nullopt;
     const int changed = database().run(
         "UPDATE signing_requests SET state = ?2, resolved_at = ?3, result_json = COALESCE(?4, result_json),"
-        " error_code = COALESCE(?5, error_code) WHERE id = ?1 AND state = COALESCE(?6, state)",
+        " error_code = COALESCE(?5, CASE ?2 WHEN 'succeeded' THEN NULL ELSE error_code END)"
+        " WHERE id = ?1 AND state = COALESCE(?6, state)",
         {id, signing_request_state_text(state), sql_value(resolved_at), sql_value(result_json),
          sql_value(error_code), sql_value(only_from)});
     if (only_from && changed == 0) return false;
@@ -241,19 +224,25 @@ class SignerStore::Operation {
     return true;
   }
 
-  int fail_left_over(const LeftOver& kind) {
-    std::vector<std::string> ids;
-    database().select(kind.find, {rfc3339(state_.clock() - COMPLETION_LIMIT, 3)},
-                      [&ids](auto& row) { ids.push_back(row.text(0)); });
-    const std::string resolved_at = now();
-    for (const std::string& id : ids) {
-      database().run(
-          "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1",
-          {id, resolved_at, kind.error_code});
+  // `source` is who closes it, for the audit log.
+  bool fail_unfinished(const std::string& id, std::string_view error_code, std::string_view source) {
+    const int changed = database().run(
+        "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1 AND"
+        " state IN ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation', "
+        "'signing')",
+        {id, now(), error_code});
+    if (changed > 0)
       audit("signing_request.state_changed", id,
-            {{"errorCode", kind.error_code}, {"source", kind.source}, {"state", "failed"}});
-    }
-    return static_cast<int>(ids.size());
+            {{"errorCode", error_code}, {"source", source}, {"state", "failed"}});
+    return changed > 0;
+  }
+
+  void pair_website(const std::string& origin) {
+    database().run(
+        "INSERT INTO website_permissions (origin, enabled, paired_at) VALUES (?1, 1, ?2)"
+        " ON CONFLICT(origin) DO UPDATE SET enabled = 1, paired_at = excluded.paired_at",
+        {origin, now()});
+    audit("website.paired", origin, {});
   }
 
   Result<> finish() {
@@ -288,6 +277,14 @@ class SignerStore::Operation {
 SignerStore::SignerStore(std::unique_ptr<State> state) : state_(std::move(state)) {}
 SignerStore::~SignerStore() = default;
 
+const std::string& SignerStore::file() const {
+  return state_->file;
+}
+
+std::int64_t SignerStore::last_earlier_row() const {
+  return state_->last_earlier_row;
+}
+
 Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::path& path, WallClock clock) {
   const bool in_memory = path == ":memory:";
   if (!in_memory) {
@@ -297,8 +294,10 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
     std::ignore = create_private_file(path, "");
   }
 
+  auto state = std::make_unique<State>();
   // SQLite would read "file:x" as an address, and open "x".
-  auto opened = Database::open(path.native().starts_with("file:") ? "./" + path.native() : path.native());
+  state->file = path.native().starts_with("file:") ? "./" + path.native() : path.native();
+  auto opened = Database::open(state->file);
   if (!opened) return pass_on(opened);
   Database& database = **opened;
   database.execute(
@@ -316,9 +315,10 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
   }
 
   migrate(database);
+  database.select("SELECT coalesce(max(rowid), 0) FROM signing_requests", {},
+                  [&](auto& row) { state->last_earlier_row = row.number(0); });
   if (auto failure = database.take_failure()) return std::unexpected(std::move(*failure));
 
-  auto state = std::make_unique<State>();
   state->database = std::move(*opened);
   state->clock = std::move(clock);
   std::shared_ptr<SignerStore> store(new SignerStore(std::move(state)));
@@ -413,43 +413,29 @@ Result<bool> SignerStore::cancel_pending_request(const std::string& id) {
   return operation.finish(changed > 0);
 }
 
-Result<bool> SignerStore::fail_unfinished_request(const std::string& id, const std::string& error_code) {
+Result<bool> SignerStore::fail_unfinished_request(const std::string& id, std::string_view error_code,
+                                                  std::string_view source) {
   Operation operation(*state_, Operation::changes);
-  const int changed = operation.database().run(
-      "UPDATE signing_requests SET state = 'failed', resolved_at = ?2, error_code = ?3 WHERE id = ?1 AND "
-      "state"
-      " IN ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation', 'signing')",
-      {id, operation.now(), error_code});
-  if (changed > 0)
-    operation.audit("signing_request.state_changed", id,
-                    {{"errorCode", error_code}, {"source", "request_drop_guard"}, {"state", "failed"}});
-  return operation.finish(changed > 0);
+  return operation.finish(operation.fail_unfinished(id, error_code, source));
 }
 
 Result<> SignerStore::record_website_pairing(const std::string& origin) {
   Operation operation(*state_, Operation::changes);
-  operation.database().run(
-      "INSERT INTO website_permissions (origin, enabled, paired_at) VALUES (?1, 1, ?2)"
-      " ON CONFLICT(origin) DO UPDATE SET enabled = 1, paired_at = excluded.paired_at",
-      {origin, operation.now()});
-  operation.audit("website.paired", origin, {});
+  operation.pair_website(origin);
   return operation.finish();
 }
 
 Result<> SignerStore::grant_token_to_website(const std::string& origin, const std::string& token_id,
                                              bool pair_website, bool allow_token) {
-  if (pair_website) {
-    auto paired = record_website_pairing(origin);
-    if (!paired) return pass_on(paired);
-  }
-  if (!allow_token) return {};
-
   Operation operation(*state_, Operation::changes);
-  operation.database().run(
-      "INSERT INTO token_website_permissions (token_id, origin, enabled, created_at) VALUES (?1, ?2, 1, ?3)"
-      " ON CONFLICT(token_id, origin) DO UPDATE SET enabled = 1",
-      {token_id, origin, operation.now()});
-  operation.audit("website.token_allowed", token_id, {{"origin", origin}});
+  if (pair_website) operation.pair_website(origin);
+  if (allow_token) {
+    operation.database().run(
+        "INSERT INTO token_website_permissions (token_id, origin, enabled, created_at) VALUES (?1, ?2, 1, ?3)"
+        " ON CONFLICT(token_id, origin) DO UPDATE SET enabled = 1",
+        {token_id, origin, operation.now()});
+    operation.audit("website.token_allowed", token_id, {{"origin", origin}});
+  }
   return operation.finish();
 }
 
@@ -464,14 +450,15 @@ Result<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int 
 
 Result<int> SignerStore::reconcile_pkcs11_requests() {
   Operation operation(*state_, Operation::changes);
-  const int failed = operation.fail_left_over(OF_THE_MODULE);
-  return operation.finish(failed);
-}
-
-Result<int> SignerStore::fail_abandoned_requests() {
-  Operation operation(*state_, Operation::changes);
-  const int failed = operation.fail_left_over(NEVER_CONFIRMED) + operation.fail_left_over(NEVER_FINISHED);
-  return operation.finish(failed);
+  std::vector<std::string> unfinished;
+  operation.database().select(
+      "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
+      " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
+      {rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3)},
+      [&](auto& row) { unfinished.push_back(row.text(0)); });
+  for (const std::string& id : unfinished)
+    operation.fail_unfinished(id, "completion_unconfirmed", "pkcs11_reconciliation");
+  return operation.finish(static_cast<int>(unfinished.size()));
 }
 
 }  // namespace vezuz_izev

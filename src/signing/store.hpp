@@ -77,7 +77,8 @@ class SignerStore {
 
   Result<SigningRequestRecord> insert_signing_request(const NewSigningRequest& request);
 
-  // Whatever the state was before. An absent result or error code keeps the stored one.
+  // Whatever the state was before. An absent result or error code keeps the stored one, but a success has no
+  // error.
   Result<> update_request_state(const std::string& id, SigningRequestState state,
                                 std::optional<std::string> result_json = {},
                                 std::optional<std::string> error_code = {});
@@ -91,8 +92,10 @@ class SignerStore {
   // it did. Close the request's dialog after this and not before, or its refusal is recorded as the reason.
   Result<bool> cancel_pending_request(const std::string& id);
 
-  // Closes a request that no outcome was recorded for. Tells whether there was anything to close.
-  Result<bool> fail_unfinished_request(const std::string& id, const std::string& error_code);
+  // Closes a request that no outcome was recorded for. Tells whether there was anything to close. The audit
+  // log names the source.
+  Result<bool> fail_unfinished_request(const std::string& id, std::string_view error_code,
+                                       std::string_view source = "request_drop_guard");
 
   Result<> record_website_pairing(const std::string& origin);
   Result<> grant_token_to_website(const std::string& origin, const std::string& token_id, bool pair_website,
@@ -103,9 +106,9 @@ class SignerStore {
   // Fails PKCS#11 requests whose module has not reported for ten minutes; returns how many.
   Result<int> reconcile_pkcs11_requests();
 
-  // The same for websites' requests: the agent was killed, or its disk was full, before their outcome was
-  // recorded.
-  Result<int> fail_abandoned_requests();
+  // For the upkeep, which has a connection of its own.
+  const std::string& file() const;        // as SQLite is told it
+  std::int64_t last_earlier_row() const;  // of the requests, when the store was opened
 
  private:
   class Operation;

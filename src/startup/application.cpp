@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "remote/remote.hpp"
+#include "signing/store_upkeep.hpp"
 #include "startup/endpoints.hpp"
 #include "startup/local_trust.hpp"
 #include "telemetry/telemetry.hpp"
@@ -38,13 +39,6 @@ std::optional<StagedUpdate> find_staged_update(const std::filesystem::path& stat
   if (!staged)
     std::fputs(("automatic update state was ignored: " + staged.error().message + '\n').c_str(), stderr);
   return staged.value_or(std::nullopt);
-}
-
-Result<std::shared_ptr<SignerStore>> open_store(const std::filesystem::path& path) {
-  auto store = SignerStore::open(path);
-  if (!store) return store;
-  if (const auto failed = (*store)->fail_abandoned_requests(); !failed) return pass_on(failed);
-  return store;
 }
 
 std::jthread heed_further_starts(Descriptor listener, std::shared_ptr<UiCommandQueue> commands) {
@@ -99,7 +93,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
 
   auto icon = load_application_icon();
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
-  const auto store = open_store(config.state_path);
+  const auto store = SignerStore::open(config.state_path);
   if (!store && store.error().code == "schema_too_new")
     return std::unexpected(store.error().message + "\nFile " + config.state_path.native() +
                            " thuộc về một phiên bản mới hơn. Hãy cập nhật ứng dụng.");
@@ -116,6 +110,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
   auto runtime = std::make_unique<Runtime>();
   Endpoints endpoints(endpoint_table({config, service, remote_sharing}));
   if (auto started = start_endpoints(*runtime, endpoints); !started) return pass_on(started);
+  runtime->spawn(keep_up_store(*store));
 
   const auto window = run_native_ui({.commands = commands,
                                      .service = service,

@@ -122,24 +122,25 @@ TEST(Store, finds_the_newest_request_of_an_identifier) {
   EXPECT_EQ(still->list_recent_requests(2).value().back().id, "c");
 }
 
-TEST(Store, keeps_result_and_error_that_an_update_leaves_out) {
+TEST(Store, keeps_result_and_error_that_an_update_leaves_out_but_a_success_has_none) {
   const StateFile file;
   const auto store = SignerStore::open(file.path(), SteppingClock()).value();
   ASSERT_TRUE(store->insert_signing_request(request("r")));
-  ASSERT_TRUE(store->update_request_state("r", SigningRequestState::failed, {}, "pin_incorrect"));
-  ASSERT_TRUE(store->update_request_state("r", SigningRequestState::succeeded, "{}"));
-  EXPECT_THAT(file.run("SELECT state, resolved_at IS NULL, result_json, error_code FROM signing_requests"),
-              ElementsAre("succeeded|0|{}|pin_incorrect"));
+  const auto row = [&] {
+    return file.run("SELECT state, resolved_at IS NULL, result_json, error_code FROM signing_requests").at(0);
+  };
+  ASSERT_TRUE(store->update_request_state("r", SigningRequestState::failed, "{}", "pin_incorrect"));
   ASSERT_TRUE(store->update_request_state("r", SigningRequestState::signing));
-  EXPECT_THAT(file.run("SELECT state, resolved_at, result_json, error_code FROM signing_requests"),
-              ElementsAre("signing|-|{}|pin_incorrect"));
+  EXPECT_EQ(row(), "signing|1|{}|pin_incorrect");
+  ASSERT_TRUE(store->update_request_state("r", SigningRequestState::succeeded));
+  EXPECT_EQ(row(), "succeeded|0|{}|-");
   EXPECT_THAT(
       file.run("SELECT event, subject, details_json FROM audit_log"),
       ElementsAre(R"(signing_request.created|r|{"digestSha256":"AB","origin":"https://portal.example",)"
                   R"("tokenId":"viri:1"})",
                   R"(signing_request.state_changed|r|{"errorCode":"pin_incorrect","state":"failed"})",
-                  R"(signing_request.state_changed|r|{"errorCode":null,"state":"succeeded"})",
-                  R"(signing_request.state_changed|r|{"errorCode":null,"state":"signing"})"));
+                  R"(signing_request.state_changed|r|{"errorCode":null,"state":"signing"})",
+                  R"(signing_request.state_changed|r|{"errorCode":null,"state":"succeeded"})"));
 }
 
 TEST(Store, closes_only_what_is_still_open) {
@@ -217,25 +218,6 @@ TEST(Store, fails_only_old_unfinished_requests_of_the_module) {
   EXPECT_EQ(store->find_request("website").value()->state, SigningRequestState::pending_confirmation);
 }
 
-TEST(Store, closes_what_a_killed_agent_left_open) {
-  UtcTime now = parse_rfc3339("2026-03-01T08:00:00Z").value();
-  const auto store = SignerStore::open(":memory:", [&] { return now; }).value();
-  for (const char* id : {"asked", "signed", "done"}) ASSERT_TRUE(store->insert_signing_request(request(id)));
-  ASSERT_TRUE(store->update_request_state("signed", SigningRequestState::signing));
-  ASSERT_TRUE(store->update_request_state("done", SigningRequestState::succeeded));
-  ASSERT_TRUE(store->insert_signing_request(request("module", "c", "PKCS#11 · Trình đọc PDF")));
-  now += 1ms;
-  ASSERT_TRUE(store->insert_signing_request(request("young")));
-
-  now += 600s - 1ms;
-  EXPECT_EQ(store->fail_abandoned_requests().value(), 2);
-  EXPECT_EQ(store->find_request("asked").value()->error_code, "request_cancelled");
-  EXPECT_EQ(store->find_request("signed").value()->error_code, "completion_unconfirmed");
-  EXPECT_EQ(store->find_request("done").value()->state, SigningRequestState::succeeded);
-  for (const char* id : {"module", "young"})
-    EXPECT_EQ(store->find_request(id).value()->state, SigningRequestState::pending_confirmation) << id;
-}
-
 TEST(Store, does_all_of_an_operation_or_nothing) {
   const StateFile file;
   const auto store = SignerStore::open(file.path()).value();
@@ -250,7 +232,11 @@ TEST(Store, does_all_of_an_operation_or_nothing) {
   EXPECT_THAT(file.run("SELECT id, state FROM signing_requests; SELECT * FROM website_permissions"),
               ElementsAre("r|pending_confirmation"));
 
-  file.run("DROP TRIGGER full");
+  file.run(
+      "DROP TRIGGER full; CREATE TRIGGER full BEFORE INSERT ON token_website_permissions"
+      " BEGIN SELECT RAISE(ABORT, 'full'); END");
+  EXPECT_FALSE(store->grant_token_to_website(ORIGIN, "viri:1", true, true));
+  EXPECT_FALSE(store->website_is_paired(ORIGIN).value());
   EXPECT_TRUE(store->record_website_pairing(ORIGIN));
 }
 

@@ -1,0 +1,107 @@
+#include "signing/store_upkeep.hpp"
+
+#include <thread>
+
+#include "signing/sqlite.hpp"
+
+// All searches go through the whole store, which may take many seconds. So they have a connection of their
+// own, and requests wait for none of them. What fails here is done the next time.
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::int64_t KEPT_CANCELLED_REQUESTS = 10'000;
+constexpr std::int64_t WORTH_A_LOOK = 1000;  // new requests, of any outcome: an ordinary year has as many
+constexpr std::size_t ROWS_AT_A_TIME = 50;   // are deleted within some milliseconds
+
+constexpr std::int64_t LARGE = 4096;  // pages, of 4 KiB
+
+#define IS_CANCELLED "state = 'failed' AND error_code = 'request_cancelled'"
+
+std::unique_ptr<Database> connect(const SignerStore& store) {
+  auto database = Database::open(store.file());
+  if (!database) return nullptr;
+  (*database)->execute("PRAGMA busy_timeout = 5000; PRAGMA synchronous = NORMAL");
+  return std::move(*database);
+}
+
+std::int64_t number(Database& database, const char* query) {
+  std::int64_t value = 0;
+  database.select(query, {}, [&](auto& row) { value = row.number(0); });
+  return value;
+}
+
+// The newest come first: a page may be waiting to try again.
+void fail_requests_of_earlier_runs(SignerStore& store) {
+  const auto database = connect(store);
+  if (!database) return;
+  database->select(
+      "SELECT id, state = 'signing' FROM signing_requests WHERE rowid <= ?1 AND origin NOT GLOB 'PKCS#11 · *'"
+      " AND state IN ('pending_website_pairing', 'pending_token_permission', 'pending_confirmation', "
+      "'signing')"
+      " ORDER BY rowid DESC",
+      {store.last_earlier_row()}, [&](auto& row) {
+        const bool may_be_signed = row.number(1) != 0;
+        std::ignore = store.fail_unfinished_request(
+            row.text(0), may_be_signed ? "completion_unconfirmed" : "request_cancelled", "earlier_run");
+      });
+}
+
+// Rests as long as it works, so that requests find the store free.
+void remove(Database& database, const char* find, const char* remove_row, std::int64_t last_request) {
+  std::vector<std::int64_t> rows;
+  database.select(find, {last_request}, [&](auto& row) { rows.push_back(row.number(0)); });
+  for (std::size_t done = 0; done < rows.size() && !database.failed();) {
+    end_if_unwanted();
+    const auto begun = std::chrono::steady_clock::now();
+    database.run("BEGIN IMMEDIATE");
+    for (const std::size_t end = std::min(done + ROWS_AT_A_TIME, rows.size()); done < end; ++done)
+      database.run(remove_row, {rows[done]});
+    database.run("COMMIT");
+    std::this_thread::sleep_for(std::chrono::steady_clock::now() - begun);
+  }
+}
+
+// The requests go last: whatever interrupts this, the next time finds the rest of the log by them.
+void forget_old_cancelled_requests(Database& database) {
+  std::int64_t last_forgotten = 0;
+  database.select("SELECT rowid FROM signing_requests WHERE " IS_CANCELLED
+                  " ORDER BY rowid DESC LIMIT 1 OFFSET ?1",
+                  {KEPT_CANCELLED_REQUESTS}, [&](auto& row) { last_forgotten = row.number(0); });
+  if (last_forgotten == 0) return;
+  remove(database,
+         "SELECT sequence FROM audit_log WHERE subject IN"
+         " (SELECT id FROM signing_requests WHERE rowid <= ?1 AND " IS_CANCELLED ")",
+         "DELETE FROM audit_log WHERE sequence = ?1", last_forgotten);
+  remove(database, "SELECT rowid FROM signing_requests WHERE rowid <= ?1 AND " IS_CANCELLED,
+         "DELETE FROM signing_requests WHERE rowid = ?1", last_forgotten);
+}
+
+// Whoever signs waits for this, for less than a second.
+void give_back_empty_space(Database& database) {
+  const std::int64_t empty = number(database, "PRAGMA freelist_count");
+  if (empty < LARGE || empty < number(database, "PRAGMA page_count") / 2) return;
+  database.execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+// Gives the newest request that it has seen. The first time is soon after the start, when few sign.
+std::int64_t keep_small(const SignerStore& store, std::int64_t last_seen) {
+  constexpr const char* NEWEST = "SELECT coalesce(max(rowid), 0) FROM signing_requests";
+  const auto database = connect(store);
+  if (!database || number(*database, NEWEST) - last_seen < WORTH_A_LOOK) return last_seen;
+  forget_old_cancelled_requests(*database);
+  if (last_seen == 0) give_back_empty_space(*database);
+  return number(*database, NEWEST);
+}
+
+}  // namespace
+
+Task<> keep_up_store(std::shared_ptr<SignerStore> store) {
+  co_await run_blocking([store] { fail_requests_of_earlier_runs(*store); }, Line::none);
+  for (std::int64_t last_seen = 0;; co_await sleep_for(1min))
+    last_seen =
+        co_await run_blocking([store, last_seen] { return keep_small(*store, last_seen); }, Line::none);
+}
+
+}  // namespace vezuz_izev
