@@ -19,8 +19,8 @@ std::optional<std::string> stored_description(const SigningCall& call) {
 }
 
 // The digest keeps two long ones apart that begin alike.
-std::string stored_identifier(const SigningCall& call) {
-  const std::string& whole = call.client_request_id;
+std::string stored_identifier(const Caller& caller) {
+  const std::string& whole = caller.client_request_id;
   const std::string_view beginning = shorten(whole, LONGEST_STORED_IDENTIFIER);
   if (beginning.size() == whole.size()) return whole;
   return std::string(beginning) + "…" + hex_upper(sha256(as_bytes(whole)));
@@ -56,9 +56,13 @@ Result<> make_origin_canonical(Caller& caller) {
 Result<> check_identifier(const SigningCall& call) {
   auto earlier = call.service->store->find_request_by_client_id(call.origin, stored_identifier(call));
   if (!earlier) return pass_on(earlier);
-  if (*earlier && (*earlier)->digest_sha256 != call.bound_value)
-    return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
-  return {};
+  if (!*earlier || (*earlier)->digest_sha256 == call.bound_value) return {};
+  if (call.binds_only_while_open && (*earlier)->resolved_at) return {};
+  return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
+}
+
+Result<bool> was_signed(const Caller& caller) {
+  return caller.service->store->has_signed_request(caller.origin, stored_identifier(caller));
 }
 
 Task<Result<ChosenToken>> choose_token(const SigningCall& call) {

@@ -68,6 +68,9 @@ struct Approval {
 // Refuses an identifier that stands for something else. The same payload again is a new request.
 Result<> check_identifier(const SigningCall& call);
 
+// Whether anything was ever signed under the caller's identifier.
+Result<bool> was_signed(const Caller& caller);
+
 Task<Result<ChosenToken>> choose_token(const SigningCall& call);
 
 // From here on the guard answers for the row.

@@ -347,6 +347,17 @@ Result<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_
   return operation.finish(std::move(found));
 }
 
+Result<bool> SignerStore::has_signed_request(const std::string& origin,
+                                             const std::string& client_request_id) {
+  Operation operation(*state_, Operation::reads);
+  bool found = false;
+  operation.database().select(
+      "SELECT 1 FROM signing_requests WHERE origin = ?1 AND client_request_id = ?2 AND state = 'succeeded'"
+      " LIMIT 1",
+      {origin, client_request_id}, [&](auto&) { found = true; });
+  return operation.finish(found);
+}
+
 Result<bool> SignerStore::website_is_paired(const std::string& origin) {
   Operation operation(*state_, Operation::reads);
   bool paired = false;

@@ -7,6 +7,7 @@ namespace vezuz_izev {
 namespace {
 
 using namespace testing;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -30,6 +31,51 @@ TEST_F(Epayment, binds_a_transaction_to_what_it_first_signed) {
   data_of(sign(page, 4, {item("xml", "<a>1</a>")}, transaction).at(0));
   EXPECT_THAT(sign(page, 4, {item("xml", "<a>2</a>")}, transaction),
               ElementsAre(failed(6, "clientRequestId is already bound to a different digest", "xml")));
+}
+
+// What becomes of each item of a payment that is tried under one transaction, a second later each time.
+struct EpaymentTries : Epayment {
+  EpaymentTries() {
+    page.ask(command(1));
+    service->clock = [now = std::make_shared<UtcTime>(system_time())] {
+      return *now += std::chrono::seconds(1);
+    };
+  }
+
+  std::vector<std::string> outcomes(Page& page) {
+    std::vector<std::string> outcomes;
+    for (const std::string& entry : sign(page, 2, PAYMENT, {{"transacionid", "GD 1"}}))
+      outcomes.push_back(text_at(parse_json(entry).value(), {"error"}));
+    return outcomes;
+  }
+
+  const JsonArray PAYMENT{item("txt", "a", 0), item("txt", "b", 1)};
+  const std::string BOUND = "clientRequestId is already bound to a different digest";
+};
+
+TEST_F(EpaymentTries, bind_their_transaction_once_all_of_it_is_signed) {
+  user->follow([](auto&) { return refusal(); });
+  EXPECT_THAT(outcomes(page), Each(HasSubstr("rejected")));
+  user->follow([](auto&) { return approval("0000"); });
+  EXPECT_THAT(outcomes(page), Each(HasSubstr("PIN")));
+  user->follow([](auto& asked) { return approval(asked.content->contains("mục 0") ? PIN : "0000"); });
+  EXPECT_THAT(outcomes(page), ElementsAre("", HasSubstr("PIN")));
+  user->follow([](auto&) { return approval(PIN); });
+  EXPECT_THAT(outcomes(page), ElementsAre("", ""));
+  EXPECT_THAT(outcomes(page), ElementsAre(BOUND, BOUND));
+}
+
+TEST_F(EpaymentTries, wait_for_the_one_that_is_open_to_end) {
+  user->follow([](auto&) { return std::nullopt; });
+  page.send(command(2, PAYMENT, {{"transacionid", "GD 1"}}));
+  ASSERT_TRUE(user->wait_for_dialogs(2));
+  user->follow([](auto&) { return approval(PIN); });
+  Page reloaded = listener.open("/cmcplugin", {{"Origin", PORTAL}});
+  EXPECT_EQ(outcomes(reloaded).at(0), BOUND);
+  page.leave();
+  ASSERT_TRUE(
+      wait_until([&] { return service->store->list_recent_requests(9)->back().resolved_at.has_value(); }));
+  EXPECT_THAT(outcomes(reloaded), ElementsAre("", ""));
 }
 
 TEST_F(Epayment, goes_on_with_a_list_whatever_becomes_of_an_item) {

@@ -24,12 +24,23 @@ struct Signer {
   std::string uri;
   std::string transaction_id;  // never empty
   std::shared_ptr<EpaymentLegacyKeyStore> keys;
+  bool transaction_is_bound = true;
 
-  // `format` is "cms" or "xml".
-  Caller caller(std::string_view format, std::int32_t index) const {
-    return page.caller(fmt::format("epayment247:{}:{}:{}", format, transaction_id, index),
-                       fmt::format("EPayment247 ký {} · mục {}", ascii_upper(format), index),
-                       certificate.selected.token_id);
+  Caller caller(ItemKind kind, std::int32_t index) const {
+    const std::string_view format = kind == ItemKind::txt ? "cms" : "xml";
+    Caller caller = page.caller(fmt::format("epayment247:{}:{}:{}", format, transaction_id, index),
+                                fmt::format("EPayment247 ký {} · mục {}", ascii_upper(format), index),
+                                certificate.selected.token_id);
+    caller.binds_only_while_open = !transaction_is_bound;
+    return caller;
+  }
+
+  // Pages try a payment again under its old transaction, and always all of it. Data has another digest each
+  // time, since that covers the time of signing. So only what was signed as a whole binds a transaction.
+  bool has_signed(const std::vector<EpaymentDataItem>& items) const {
+    return std::ranges::all_of(items, [this](const EpaymentDataItem& item) {
+      return was_signed(caller(item.kind, item.index)).value_or(true);
+    });
   }
 
   bool uses_legacy_key() const {
@@ -67,7 +78,7 @@ Task<Result<Bytes>> sign_epayment247_cms_item(const Signer& signer, std::int32_t
                                           now = signer.page.service().clock()] mutable {
     return CmsSignedData::encapsulating(certificate, std::move(content), {.signing_time = now});
   });
-  auto signature = co_await sign_with_token(signer, signer.caller("cms", index), DigestKind::sha256,
+  auto signature = co_await sign_with_token(signer, signer.caller(ItemKind::txt, index), DigestKind::sha256,
                                             copy_bytes(structure.digest_to_sign()));
   if (!signature) co_return pass_on(signature);
   co_return co_await run_blocking([structure = std::move(structure), signature = std::move(*signature)] {
@@ -81,9 +92,9 @@ Task<Result<Bytes>> sign_epayment247_xml(const Signer& signer, std::int32_t inde
     return prepare_epayment247_xml(as_text(xml), uri, function, certificate);
   });
   if (!prepared) co_return pass_on(prepared);
-  auto signing = signer.uses_legacy_key()
-                     ? sign_with_legacy_key(signer, prepared->kind, prepared->digest)
-                     : sign_with_token(signer, signer.caller("xml", index), prepared->kind, prepared->digest);
+  auto signing = signer.uses_legacy_key() ? sign_with_legacy_key(signer, prepared->kind, prepared->digest)
+                                          : sign_with_token(signer, signer.caller(ItemKind::xml, index),
+                                                            prepared->kind, prepared->digest);
   auto signature = co_await std::move(signing);
   if (!signature) co_return pass_on(signature);
   co_return co_await run_blocking(
@@ -110,12 +121,13 @@ Task<std::string> sign_items(PageSession& page, std::shared_ptr<EpaymentLegacyKe
   if (auto certificate = co_await select_epayment247_certificate(page, std::move(request.serial))) {
     // An identifier is bound to its first payload for good: without a transaction it would serve only once.
     std::string transaction_id = request.transaction_id.empty() ? new_uuid() : request.transaction_id;
-    const Signer signer{page,
-                        std::move(*certificate),
-                        request.function,
-                        std::move(request.uri),
-                        std::move(transaction_id),
-                        std::move(keys)};
+    Signer signer{page,
+                  std::move(*certificate),
+                  request.function,
+                  std::move(request.uri),
+                  std::move(transaction_id),
+                  std::move(keys)};
+    signer.transaction_is_bound = signer.has_signed(request.items);
     ItemSigning items;
     for (EpaymentDataItem& item : request.items) {
       EpaymentItemResult result{item.index, item.kind};
