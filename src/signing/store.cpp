@@ -302,7 +302,7 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
   Database& database = **opened;
   database.execute(
       "PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA trusted_schema = OFF;"
-      "PRAGMA synchronous = NORMAL");
+      "PRAGMA synchronous = NORMAL; PRAGMA journal_size_limit = 4194304");
 
   // A database of a newer program is refused before anything in it changes.
   schema_version(database);

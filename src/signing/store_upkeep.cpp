@@ -15,7 +15,9 @@ constexpr std::int64_t KEPT_CANCELLED_REQUESTS = 10'000;
 constexpr std::int64_t WORTH_A_LOOK = 1000;  // new requests, of any outcome: an ordinary year has as many
 constexpr std::size_t ROWS_AT_A_TIME = 50;   // are deleted within some milliseconds
 
-constexpr std::int64_t LARGE = 4096;  // pages, of 4 KiB
+// Of 4 KiB.
+constexpr std::int64_t PAGES_WORTH_GIVING_BACK = 4096;
+constexpr std::int64_t MOST_PAGES_TO_MOVE = 32768;
 
 #define IS_CANCELLED "state = 'failed' AND error_code = 'request_cancelled'"
 
@@ -78,11 +80,12 @@ void forget_old_cancelled_requests(Database& database) {
          "DELETE FROM signing_requests WHERE rowid = ?1", last_forgotten);
 }
 
-// Whoever signs waits for this, for less than a second.
-void give_back_empty_space(Database& database) {
+// Moves the pages that are in use, and requests wait for that: about a second for the most.
+void give_back_empty_pages(Database& database) {
   const std::int64_t empty = number(database, "PRAGMA freelist_count");
-  if (empty < LARGE || empty < number(database, "PRAGMA page_count") / 2) return;
-  database.execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
+  const std::int64_t used = number(database, "PRAGMA page_count") - empty;
+  if (empty > std::max(used, PAGES_WORTH_GIVING_BACK) && used < MOST_PAGES_TO_MOVE)
+    database.execute("VACUUM");
 }
 
 // Gives the newest request that it has seen. The first time is soon after the start, when few sign.
@@ -91,7 +94,7 @@ std::int64_t keep_small(const SignerStore& store, std::int64_t last_seen) {
   const auto database = connect(store);
   if (!database || number(*database, NEWEST) - last_seen < WORTH_A_LOOK) return last_seen;
   forget_old_cancelled_requests(*database);
-  if (last_seen == 0) give_back_empty_space(*database);
+  if (last_seen == 0) give_back_empty_pages(*database);
   return number(*database, NEWEST);
 }
 
