@@ -8,8 +8,8 @@
 namespace vezuz_izev {
 namespace {
 
-// Some dialects put a page's text of any length into these. Rows are kept for good, and the window reads the
-// newest hundred every second.
+// Some dialects put a page's text of any length into these. Most rows are kept for good, and the window reads
+// the newest hundred every second.
 constexpr std::size_t LONGEST_STORED_DESCRIPTION = 4096;  // characters
 constexpr std::size_t LONGEST_STORED_IDENTIFIER = 512;
 

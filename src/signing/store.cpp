@@ -174,7 +174,8 @@ struct SignerStore::State {
   std::mutex mutex;
   std::unique_ptr<Database> database;
   WallClock clock;
-  bool poisoned = false;  // an exception left an operation half-way
+  std::string reconciled_until;  // the module's requests; empty before the first time
+  bool poisoned = false;         // an exception left an operation half-way
 };
 
 // One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
@@ -461,15 +462,19 @@ Result<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int 
 
 Result<int> SignerStore::reconcile_pkcs11_requests() {
   Operation operation(*state_, Operation::changes);
+  std::string limit = rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3);
   std::vector<std::string> unfinished;
+  // The plus signs keep SQLite to the index by origin. That knows the times too, so the rows of earlier looks
+  // are not read again.
   operation.database().select(
-      "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *'"
-      " AND state IN ('pending_confirmation', 'signing') AND created_at <= ?1",
-      {rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3)},
-      [&](auto& row) { unfinished.push_back(row.text(0)); });
+      "SELECT id FROM signing_requests WHERE origin GLOB 'PKCS#11 · *' AND +created_at > ?2"
+      " AND +created_at <= ?1 AND state IN ('pending_confirmation', 'signing')",
+      {limit, state_->reconciled_until}, [&](auto& row) { unfinished.push_back(row.text(0)); });
   for (const std::string& id : unfinished)
     operation.fail_unfinished(id, "completion_unconfirmed", "pkcs11_reconciliation");
-  return operation.finish(static_cast<int>(unfinished.size()));
+  auto failed = operation.finish(static_cast<int>(unfinished.size()));
+  if (failed) state_->reconciled_until = std::move(limit);
+  return failed;
 }
 
 }  // namespace vezuz_izev

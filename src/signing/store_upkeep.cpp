@@ -5,7 +5,8 @@
 #include "signing/sqlite.hpp"
 
 // All searches go through the whole store, which may take many seconds. So they have a connection of their
-// own, and requests wait for none of them. What fails here is done the next time.
+// own, and requests wait for none of them. What fails here is done the next time. A store in memory is left
+// alone: a second connection finds nothing there.
 namespace vezuz_izev {
 namespace {
 
@@ -85,7 +86,7 @@ void give_back_empty_pages(Database& database) {
   const std::int64_t empty = number(database, "PRAGMA freelist_count");
   const std::int64_t used = number(database, "PRAGMA page_count") - empty;
   if (empty > std::max(used, PAGES_WORTH_GIVING_BACK) && used < MOST_PAGES_TO_MOVE)
-    database.execute("VACUUM");
+    database.execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 // Gives the newest request that it has seen. The first time is soon after the start, when few sign.

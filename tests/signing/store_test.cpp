@@ -216,6 +216,8 @@ TEST(Store, fails_only_old_unfinished_requests_of_the_module) {
   EXPECT_EQ(store->find_request("old").value()->error_code, "completion_unconfirmed");
   EXPECT_EQ(store->find_request("young").value()->state, SigningRequestState::pending_confirmation);
   EXPECT_EQ(store->find_request("website").value()->state, SigningRequestState::pending_confirmation);
+  now += 1ms;
+  EXPECT_EQ(store->reconcile_pkcs11_requests().value(), 1);
 }
 
 TEST(Store, does_all_of_an_operation_or_nothing) {
