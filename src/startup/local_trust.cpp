@@ -118,18 +118,6 @@ class NssDatabase {
   fs::path directory_;
 };
 
-// Two agents that start at the same moment would spoil each other's new database.
-Result<Descriptor> take_turn(const fs::path& directory) {
-  std::error_code error;
-  fs::create_directories(directory, error);
-  if (error)
-    return failure("file_access",
-                   fmt::format("không thể đọc/ghi file trust {}: {}", directory.native(), error.message()));
-  Descriptor turn(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  ::flock(turn.get(), LOCK_EX);  // some network drives have none: the agent does without it there
-  return turn;
-}
-
 fs::path browser_database_directory() {
   const char* home = std::getenv("HOME");
   return fs::path(home ? home : ".") / ".pki/nssdb";
@@ -180,8 +168,17 @@ Result<> install_local_root_ca(const fs::path& system_store) {
   const auto root = *directory / ROOT_CERTIFICATE_FILE;
 
   const NssDatabase database(browser_database_directory());
-  const auto turn = take_turn(database.directory());
-  if (!turn) return pass_on(turn);
+  std::error_code error;
+  fs::create_directories(database.directory(), error);
+  if (error)
+    return failure("file_access", fmt::format("không thể đọc/ghi file trust {}: {}",
+                                              database.directory().native(), error.message()));
+
+  // Two agents that start at the same moment would spoil each other's new database. They take turns at the
+  // one file that no other user can open, and so none can hold for ever.
+  const Descriptor turn(::open((*directory / LOCALHOST_KEY_FILE).c_str(), O_RDWR | O_CLOEXEC));
+  ::flock(turn.get(), LOCK_EX);
+
   const auto already_trusted = database.trusts(root);
   if (!already_trusted) return pass_on(already_trusted);
   if (!*already_trusted)

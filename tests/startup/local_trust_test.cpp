@@ -1,8 +1,12 @@
 #include "startup/local_trust.hpp"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <future>
 
 #include "async/process.hpp"
+#include "foundation/descriptor.hpp"
 #include "tests/support/home.hpp"
 
 namespace vezuz_izev {
@@ -121,6 +125,18 @@ TEST_F(LocalTrust, several_agents_may_teach_a_new_users_browsers_at_once) {
       EXPECT_TRUE(trusted) << trusted.error().message;
     }
   }
+}
+
+// Homes, and the browsers' folder in them, are often readable to the machine's other users.
+TEST_F(LocalTrust, nobody_who_may_read_the_browsers_folder_can_hold_up_the_start) {
+  make_files();
+  fs::create_directories(home / ".pki/nssdb");
+  std::optional<Descriptor> neighbour(::open((home / ".pki/nssdb").c_str(), O_RDONLY | O_DIRECTORY));
+  ASSERT_EQ(::flock(neighbour->get(), LOCK_EX), 0);
+  auto start = std::async(std::launch::async, [&] { return install_local_root_ca(system_store); });
+  EXPECT_EQ(start.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  neighbour.reset();
+  EXPECT_TRUE(start.get());
 }
 
 // A browser that was stopped at its first start leaves one; certutil then asks for a password without end.
