@@ -24,6 +24,7 @@ int paeth(int left, int above, int above_left) {
 std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allowance) {
   z_stream stream{};
   if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+  inflateValidate(&stream, 0);
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
   stream.avail_in = static_cast<uInt>(data.size());
 

@@ -7,8 +7,8 @@
 namespace vezuz_izev {
 
 // The decompressed zlib data; nothing where it is damaged or longer than `allowance`, which shrinks by what
-// was unpacked in either case. Some producers leave out the checksum at the end, or flush the data and never
-// end it.
+// was unpacked in either case. The checksum at the end does not count: some producers write a wrong one or
+// none, or flush the data and never end it.
 std::optional<std::string> inflate_zlib(std::string_view data, std::size_t& allowance);
 
 // Undoes the PNG filters, which stand as one byte before each row. False when the text has no such rows.

@@ -139,9 +139,13 @@ TEST(PdfSigning, bears_the_flaws_that_every_viewer_bears) {
                       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>"})));
   with_counted_prefix.replace(0, 9, "ab\n%PDF-\n");
 
-  for (const Bytes& original : {with_stream_section(sample_pdf(), {.cut_off = 4}),  // the checksum
-                                with_stream_section(sample_pdf(), {.last_flush = Z_SYNC_FLUSH}), padded,
-                                copy_bytes(as_bytes(with_counted_prefix))}) {
+  Bytes with_wrong_checksum = with_stream_section(sample_pdf(), {});
+  with_wrong_checksum[as_text(with_wrong_checksum).rfind("\nendstream") - 1] ^= 1;
+
+  for (const Bytes& original :
+       {with_wrong_checksum, with_stream_section(sample_pdf(), {.cut_off = 4}),  // without one
+        with_stream_section(sample_pdf(), {.last_flush = Z_SYNC_FLUSH}), padded,
+        copy_bytes(as_bytes(with_counted_prefix))}) {
     const Bytes pdf = sign(original).document;
     bench.write("signed.pdf", pdf);
     EXPECT_THAT(bench.run("pdfsig -nocert signed.pdf").output, HasSubstr("Signature is Valid"));
