@@ -1,7 +1,6 @@
 #include <SDL.h>
 #include <gtk/gtk.h>
 
-#include <array>
 #include <clocale>
 #include <cstdlib>
 
@@ -10,33 +9,32 @@
 namespace vezuz_izev {
 namespace {
 
+using Variable = std::pair<const char*, const char*>;
+
 // An input method makes one letter of several keys, and so turns a PIN into another one. SDL loads whichever
 // the environment names, and else looks for IBus.
-constexpr std::array<std::pair<const char*, const char*>, 3> NO_INPUT_METHOD = {
-    {{"XMODIFIERS", "@im=none"}, {"SDL_IM_MODULE", "none"}, {"IBUS_ADDRESS", "/dev/null"}}};
+constexpr Variable NO_INPUT_METHOD[] = {
+    {"XMODIFIERS", "@im=none"}, {"SDL_IM_MODULE", "none"}, {"IBUS_ADDRESS", "/dev/null"}};
 
-// In its lifetime the environment names none. All that looks later, other programs too, finds the person's
+// In its lifetime the environment says this. All that looks later, other programs too, finds the person's
 // own.
-class WithoutInputMethod {
+class PassingEnvironment {
  public:
-  WithoutInputMethod() {
-    for (std::size_t i = 0; i < own_.size(); ++i) {
-      const auto [name, value] = NO_INPUT_METHOD[i];
-      if (const char* own = std::getenv(name)) own_[i] = own;
+  explicit PassingEnvironment(std::span<const Variable> variables) {
+    for (const auto& [name, value] : variables) {
+      const char* own = std::getenv(name);
+      own_.emplace_back(name, own ? std::optional<std::string>(own) : std::nullopt);
       setenv(name, value, true);
     }
   }
-  ~WithoutInputMethod() {
-    for (std::size_t i = 0; i < own_.size(); ++i) {
-      const char* name = NO_INPUT_METHOD[i].first;
-      own_[i] ? setenv(name, own_[i]->c_str(), true) : unsetenv(name);
-    }
+  ~PassingEnvironment() {
+    for (const auto& [name, own] : own_) own ? setenv(name, own->c_str(), true) : unsetenv(name);
   }
-  WithoutInputMethod(const WithoutInputMethod&) = delete;
-  WithoutInputMethod& operator=(const WithoutInputMethod&) = delete;
+  PassingEnvironment(const PassingEnvironment&) = delete;
+  PassingEnvironment& operator=(const PassingEnvironment&) = delete;
 
  private:
-  std::array<std::optional<std::string>, NO_INPUT_METHOD.size()> own_;
+  std::vector<std::pair<const char*, std::optional<std::string>>> own_;
 };
 
 }  // namespace
@@ -46,10 +44,16 @@ Result<> join_desktop_session() {
   SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the agent runs all day
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");       // signals end the program as they end others
   const bool has_screen = [] {
-    const WithoutInputMethod environment;
+    const PassingEnvironment environment(NO_INPUT_METHOD);
     return SDL_Init(SDL_INIT_VIDEO) == 0;
   }();
-  if (!gtk_init_check(nullptr, nullptr)) return failure("no_desktop", "Failed to initialize GTK");
+  const bool has_toolkit = [&] {
+    // Each way to the screen has a scale of its own, and GTK is asked for the one of SDL's window.
+    const Variable same_way[] = {{"GDK_BACKEND", has_screen ? SDL_GetCurrentVideoDriver() : "*"}};
+    const PassingEnvironment environment(same_way);
+    return gtk_init_check(nullptr, nullptr);
+  }();
+  if (!has_toolkit) return failure("no_desktop", "Failed to initialize GTK");
   std::setlocale(LC_NUMERIC, "C");  // GTK sets the user's: "0,5" in files that must say "0.5"
   // The tray menu is served from this thread's main context.
   if (!g_main_context_acquire(nullptr))
