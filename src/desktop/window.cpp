@@ -14,6 +14,7 @@
 #include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
 #include "desktop/update_dialog.hpp"
+#include "desktop/window_manager.hpp"
 #include "remote/remote.hpp"
 
 namespace vezuz_izev {
@@ -105,18 +106,18 @@ class NativeWindow final : public DesktopShell {
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
   bool show_window(bool request_attention) override {
-    tray_->set_window_visible(true);
-    if (SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) SDL_RestoreWindow(window_);
-    SDL_ShowWindow(window_);
+    // Only what was hidden here: of a window that the desktop keeps out of sight SDL would wait for it to
+    // come.
+    if (std::exchange(hidden_, false)) SDL_ShowWindow(window_);
     const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
-    SDL_RaiseWindow(window_);
+    bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
     return !focused;
   }
   void hide_window() override {
-    tray_->set_window_visible(false);
-    SDL_HideWindow(window_);
+    hidden_ = true;
+    withdraw(window_);
   }
   void set_status(const std::string& status) override { tray_->set_status(status); }
   void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
@@ -134,8 +135,10 @@ class NativeWindow final : public DesktopShell {
   }
 
   // The last frame, when there is something new to be seen in it.
-  void show_picture(const DesktopApp& app) {
-    if (!app.window_visible || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+  void show_picture() {
+    const bool in_sight = !(SDL_GetWindowFlags(window_) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+    tray_->set_window_visible(in_sight);
+    if (!in_sight) return;
     const std::size_t picture = fingerprint(*ImGui::GetDrawData());
     if (std::exchange(shown_picture_, picture) == picture) return;
     const ImVec2 size = ImGui::GetIO().DisplaySize;
@@ -191,6 +194,7 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* window_ = nullptr;
   SDL_GLContext context_ = nullptr;
   std::unique_ptr<Tray> tray_;
+  bool hidden_ = true;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
 };
@@ -256,7 +260,7 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
     }
     app.input_guard.note_quiet(app.clock());
     window.run_frame(app);
-    window.show_picture(app);
+    window.show_picture();
 
     const SteadyTime due = next_frame_time(app);
     // Drawing may have read input from the connection, which then has nothing more to tell.

@@ -1,0 +1,47 @@
+#include "desktop/window_manager.hpp"
+
+#include <gdk/gdkx.h>
+
+#include "foundation/owned.hpp"
+
+// Last: X11's headers come with it, and they define everyday words.
+#include <SDL_syswm.h>
+
+namespace vezuz_izev {
+namespace {
+
+constexpr guint32 EVERY_WORKSPACE = 0xFFFFFFFF;
+
+// The window as GTK's connection sees it. None where there is no X11.
+Owned<GdkWindow, g_object_unref> x11_window(SDL_Window* window) {
+  SDL_SysWMinfo system;
+  SDL_VERSION(&system.version);
+  if (!SDL_GetWindowWMInfo(window, &system) || system.subsystem != SDL_SYSWM_X11) return nullptr;
+  return Owned<GdkWindow, g_object_unref>(
+      gdk_x11_window_foreign_new_for_display(gdk_display_get_default(), system.info.x11.window));
+}
+
+}  // namespace
+
+void bring_to_person(SDL_Window* window) {
+  const auto x11 = x11_window(window);
+  if (!x11) return SDL_RaiseWindow(window);
+  if (gdk_x11_window_get_desktop(x11.get()) != EVERY_WORKSPACE)
+    gdk_x11_window_move_to_desktop(x11.get(),
+                                   gdk_x11_screen_get_current_desktop(gdk_window_get_screen(x11.get())));
+  // SDL would ask with the time of the window's own last key. Who is behind the person's latest one passes
+  // for a thief of the focus.
+  GdkDisplay* display = gdk_window_get_display(x11.get());
+  gdk_window_focus(x11.get(), gdk_x11_get_server_time(gdk_display_get_default_group(display)));
+  gdk_display_flush(display);
+}
+
+void withdraw(SDL_Window* window) {
+  SDL_HideWindow(window);  // does nothing to one that the window manager keeps out of sight
+  const auto x11 = x11_window(window);
+  if (!x11) return;
+  gdk_window_withdraw(x11.get());
+  gdk_display_flush(gdk_window_get_display(x11.get()));
+}
+
+}  // namespace vezuz_izev

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <SDL_video.h>
+
+// What SDL does not ask of a desktop's window manager, or not so that it is done.
+namespace vezuz_izev {
+
+// Brings the window to the person, with the keyboard: from behind another program, minimised, or from another
+// workspace.
+void bring_to_person(SDL_Window* window);
+
+// Hides it, minimised or not.
+void withdraw(SDL_Window* window);
+
+}  // namespace vezuz_izev
