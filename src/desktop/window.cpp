@@ -23,6 +23,7 @@ namespace {
 constexpr const char* TITLE = "Direr";
 constexpr int WIDTH = 1520, HEIGHT = 760;
 constexpr int SMALLEST_WIDTH = 980, SMALLEST_HEIGHT = 520;
+constexpr int TITLE_BAR_HEIGHT = 40;  // the desktop puts it on top of the window's own height
 
 // What is pressed changes what is seen one or two frames later.
 constexpr int FRAMES_AFTER_INPUT = 3;
@@ -67,18 +68,20 @@ class NativeWindow final : public DesktopShell {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
 
-    SDL_Rect screen{0, 0, WIDTH, HEIGHT};
-    SDL_GetDisplayUsableBounds(0, &screen);
-    const auto fitting = [scale = desktop_scale()](int points, int limit) {
-      return std::min(static_cast<int>(static_cast<float>(points) * scale), limit);
+    const auto in_pixels = [scale = desktop_scale()](int points) {
+      return static_cast<int>(static_cast<float>(points) * scale);
     };
+    SDL_Rect room{0, 0, WIDTH, HEIGHT};
+    SDL_GetDisplayUsableBounds(0, &room);
+    room.h -= in_pixels(TITLE_BAR_HEIGHT);
+    const int width = std::min(in_pixels(WIDTH), room.w), height = std::min(in_pixels(HEIGHT), room.h);
+    window->fills_screen_ = width == room.w || height == room.h;
     window->window_ = SDL_CreateWindow(
-        TITLE, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, fitting(WIDTH, screen.w),
-        fitting(HEIGHT, screen.h),
+        TITLE, room.x + (room.w - width) / 2, room.y + (room.h - height) / 2, width, height,
         SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!window->window_) return no_window("SDL_CreateWindow");
-    SDL_SetWindowMinimumSize(window->window_, fitting(SMALLEST_WIDTH, screen.w),
-                             fitting(SMALLEST_HEIGHT, screen.h));
+    SDL_SetWindowMinimumSize(window->window_, std::min(in_pixels(SMALLEST_WIDTH), room.w),
+                             std::min(in_pixels(SMALLEST_HEIGHT), room.h));
     window->set_icon(icon);
     window->context_ = SDL_GL_CreateContext(window->window_);
     if (!window->context_) return no_window("SDL_GL_CreateContext");
@@ -106,9 +109,11 @@ class NativeWindow final : public DesktopShell {
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
   bool show_window(bool request_attention) override {
-    // Only what was hidden here: of a window that the desktop keeps out of sight SDL would wait for it to
-    // come.
-    if (std::exchange(hidden_, false)) SDL_ShowWindow(window_);
+    // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
+    if (std::exchange(hidden_, false)) {
+      SDL_ShowWindow(window_);
+      if (fills_screen_) SDL_MaximizeWindow(window_);
+    }
     const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
@@ -194,6 +199,7 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* window_ = nullptr;
   SDL_GLContext context_ = nullptr;
   std::unique_ptr<Tray> tray_;
+  bool fills_screen_ = false;
   bool hidden_ = true;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
