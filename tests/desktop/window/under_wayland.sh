@@ -2,26 +2,13 @@
 # The window (the program given) under a compositor that has no tray: it takes keys, its buttons follow the pointer,
 # and GTK has nothing to complain of. For use inside with_screen.sh, whose screen shows the compositor and gives it a
 # keyboard.
-set -euo pipefail
+. "$(dirname "$0")/stage.sh"
 
-scratch=$(mktemp -d)
-started=()
-trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$scratch"' EXIT
-
-await() {
-  for _ in $(seq 600); do "$@" && return; sleep 0.1; done
-  echo "waited in vain: $*" >&2
-  return 1
-}
-
-weston --backend=x11-backend.so --use-pixman --width=1600 --height=900 --socket=screen --log="$scratch/weston.log" &
+weston --backend=x11-backend.so --use-pixman --width=1366 --height=768 --socket=screen --log="$scratch/weston.log" &
 started+=($!)
 await test -S "$XDG_RUNTIME_DIR/screen"
 
-mkfifo "$scratch/orders"
-env -u DISPLAY WAYLAND_DISPLAY=screen "$1" <"$scratch/orders" >"$scratch/said" 2>&1 &
-started+=($!)
-exec 3>"$scratch/orders"
+open_window env -u DISPLAY WAYLAND_DISPLAY=screen "$1"
 echo "ask 0" >&3
 
 # The place of the first 200 pixels in that button's colour.
@@ -31,12 +18,21 @@ refuse_button_is_dark() {
 refuse_button_is_lit() { ! refuse_button_is_dark; }
 await refuse_button_is_dark
 read -r place <"$scratch/places"
-xdotool mousemove $((place / 3 % 1600 + 60)) $((place / 3 / 1600 + 20))
+xdotool mousemove $((place / 3 % 1366 + 60)) $((place / 3 / 1366 + 20))
 await refuse_button_is_lit
-xdotool mousemove 800 5  # above the window
+xdotool mousemove 683 5  # above the window
 await refuse_button_is_dark
 
 refused() { xdotool key Escape && grep -q "1 refused" "$scratch/said"; }
 await refused
 sleep 2 # the tray's library looks for a tray for a moment before it helps itself
 if grep CRITICAL "$scratch/said"; then exit 1; fi
+
+# Where there is X11 as well, the window takes that, and its scale with it: here all is twice as large.
+echo "Xft.dpi: 192" >"$HOME/.Xdefaults"
+WAYLAND_DISPLAY=screen "$1" </dev/null &
+started+=($!)
+selected_tab_is_large() {
+  import -window root -depth 8 rgb:- | LC_ALL=C grep -cUaP '(\x90\xD1\xFF){150}' >"$scratch/rows"
+}
+await selected_tab_is_large

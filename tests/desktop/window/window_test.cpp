@@ -124,7 +124,9 @@ class Window : public ::testing::Test {
       EXPECT_TRUE(wait_until(window_is_visible));
       shell("xdotool search --onlyvisible --class test-window windowfocus --sync");
       person();
-      TrayMenu().choose("Thoát");
+      const TrayMenu menu;
+      EXPECT_TRUE(wait_until([&] { return menu.entries().contains("Thoát"); }));
+      menu.choose("Thoát");
     });
     const auto ended = run_native_ui({.commands = commands_,
                                       .service = service_,
@@ -157,8 +159,21 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
     EXPECT_TRUE(testing::falls_asleep("/proc/self")) << "hidden, the window's thread keeps waking";
     menu.choose("Hiện cửa sổ");
     EXPECT_TRUE(wait_until(window_is_visible));
+    shell("xdotool search --onlyvisible --class test-window windowunmap");  // as desktops do with what is
+                                                                            // minimised
+    EXPECT_TRUE(wait_until([&] { return menu.entries().at("Hiện cửa sổ").enabled; }));
   });
   EXPECT_FALSE(commands_->send(ShowWindow{})) << "somebody would wait for ever";
+}
+
+TEST_F(Window, leaves_room_for_its_frame) {
+  static constexpr int SCREEN_HEIGHT = 768, FRAME_HEIGHT = 28;
+  run([] {
+    const auto geometry = shell(
+        "eval $(xdotool search --onlyvisible --class test-window getwindowgeometry --shell) && "
+        "echo $((Y + HEIGHT))");
+    EXPECT_LE(std::stoi(geometry.output) + FRAME_HEIGHT, SCREEN_HEIGHT);
+  });
 }
 
 TEST_F(Window, shows_a_dialog_with_letters_that_it_has_not_drawn_before) {

@@ -8,7 +8,7 @@ export HOME=$scratch XDG_RUNTIME_DIR=$scratch LIBGL_ALWAYS_SOFTWARE=1 GTK_THEME=
 unset WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS XDG_DATA_HOME
 
 # Without -noreset it starts over when its last client leaves, and turns away who comes just then.
-Xvfb -noreset -displayfd 3 -screen 0 1600x900x24 3>"$scratch/display" 2>/dev/null &
+Xvfb -noreset -displayfd 3 -screen 0 1366x768x24 3>"$scratch/display" 2>/dev/null &
 screen=$!
 until [ -s "$scratch/display" ]; do sleep 0.05; done
 DISPLAY=:$(cat "$scratch/display") dbus-run-session -- "$@"

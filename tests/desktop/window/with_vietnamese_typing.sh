@@ -1,17 +1,7 @@
 #!/usr/bin/env bash
 # The window (the program given) beside an input method that makes "đươ" of "dduwow": a PIN stays what was typed, and
 # the programs that the window starts keep the input method. For use inside with_screen.sh.
-set -euo pipefail
-
-scratch=$(mktemp -d)
-started=()
-trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$scratch"' EXIT
-
-await() {
-  for _ in $(seq 300); do "$@" 2>/dev/null && return; sleep 0.1; done
-  echo "waited in vain: $*" >&2
-  return 1
-}
+. "$(dirname "$0")/stage.sh"
 
 export XMODIFIERS=@im=ibus
 ibus-daemon --xim --panel disable &
@@ -19,11 +9,8 @@ started+=($!)
 unikey_is_on() { ibus engine Unikey || [ "$(ibus engine)" = Unikey ]; }  # the command wants a keyboard layout as well
 await unikey_is_on
 
-mkfifo "$scratch/orders"
-"$1" <"$scratch/orders" >"$scratch/said" 2>&1 &
-window=$!
-started+=($window)
-exec 3>"$scratch/orders"
+open_window "$1"
+window=${started[-1]}
 echo "ask 0" >&3
 await xdotool search --onlyvisible --class "${1##*/}" windowfocus --sync
 # The ring around what takes the keys, in its dark or its light colour.

@@ -1,0 +1,32 @@
+#!/usr/bin/env bash
+# The window (the program given) on a desktop that lets no window take the keyboard from who types elsewhere. A dialog
+# has to come to them all the same, wherever the window is. For use inside with_screen.sh.
+. "$(dirname "$0")/stage.sh"
+
+has_keyboard() { [ "$(xdotool getwindowfocus getwindowname)" = "$1" ]; }
+
+metacity 2>/dev/null &
+started+=($!)
+await xdotool get_num_desktops >/dev/null
+open_window "$1"
+await has_keyboard Direr
+window=$(xdotool getwindowfocus)
+zenity --entry --title=Browser &
+started+=($!)
+await has_keyboard Browser
+browser=$(xdotool getwindowfocus)
+
+dialogs=0
+for place in behind minimised hidden on_another_workspace; do
+  xdotool windowactivate --sync "$window" key Tab
+  case $place in
+    minimised) xdotool windowminimize "$window" ;;
+    hidden) xdotool key alt+F4 ;;
+    on_another_workspace) xdotool set_desktop_for_window "$browser" 1 set_desktop 1 ;;
+  esac
+  xdotool windowactivate --sync "$browser" type "thuedientu"
+  echo "ask 0" >&3
+  echo "the window is $place"
+  await has_keyboard Direr
+  echo "dismiss $((++dialogs))" >&3
+done
