@@ -69,26 +69,25 @@ struct Load {
   double requests_per_second, median_microseconds;
 };
 
-Load load(std::uint16_t port, std::int64_t connections) {
+Load load(std::uint16_t port, std::int64_t connections, std::string_view header) {
   const std::string script = fmt::format(
-      "wrk -t{} -c{} -d2s --latency http://127.0.0.1:{}/hello | awk '/Requests.sec/ {{ rate = $2 }} / 50%/ "
-      "{{ "
-      "median = $2 * ($2 ~ /ms/ ? 1000 : 1) }} END {{ print rate, median }}'",
-      connections == 1 ? 1 : 2, connections, port);
+      "wrk -t{} -c{} -d2s -H '{}' --latency http://127.0.0.1:{}/hello | awk '/Requests.sec/ {{ rate = $2 }} "
+      "/ 50%/ {{ median = $2 * ($2 ~ /ms/ ? 1000 : 1) }} END {{ print rate, median }}'",
+      connections == 1 ? 1 : 2, connections, header, port);
   const std::string numbers = run_command({.arguments = {"sh", "-c", script}})->output;
   Load load{};
   std::sscanf(numbers.c_str(), "%lf %lf", &load.requests_per_second, &load.median_microseconds);
   return load;
 }
 
-void constant_reply_beside_nginx(benchmark::State& state) {
+void constant_reply_beside_nginx(benchmark::State& state, std::string_view header) {
   Runtime runtime;
   const HttpServer server = serve(runtime);
   const Nginx nginx;
   Load ours{}, theirs{};
   for (auto _ : state) {
     for (const auto& [port, sum] : {std::pair(server.port(), &ours), std::pair(nginx.port(), &theirs)}) {
-      const Load measured = load(port, state.range(0));
+      const Load measured = load(port, state.range(0), header);
       sum->requests_per_second += measured.requests_per_second;
       sum->median_microseconds += measured.median_microseconds;
     }
@@ -98,9 +97,16 @@ void constant_reply_beside_nginx(benchmark::State& state) {
   state.counters["rate_beside_nginx"] = ours.requests_per_second / theirs.requests_per_second;
   state.counters["latency_beside_nginx"] = ours.median_microseconds / theirs.median_microseconds;
 }
-BENCHMARK(constant_reply_beside_nginx)
+BENCHMARK_CAPTURE(constant_reply_beside_nginx, kept_connections, "Connection: keep-alive")
     ->ArgName("connections")
     ->Arg(1)
+    ->Arg(32)
+    ->Iterations(3)
+    ->Unit(benchmark::kSecond);
+
+// An agent of root's asks nobody who he is: measure this one as an ordinary user.
+BENCHMARK_CAPTURE(constant_reply_beside_nginx, new_connections, "Connection: close")
+    ->ArgName("connections")
     ->Arg(32)
     ->Iterations(3)
     ->Unit(benchmark::kSecond);

@@ -7,6 +7,7 @@
 
 #include "net/connection.hpp"
 #include "net/connection_places.hpp"
+#include "net/kernel_sockets.hpp"
 
 namespace boost::asio::ssl {
 class context;
@@ -56,6 +57,9 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   // gone.
   void watch(std::function<void()> gone);
   void stop_watching() { gone_ = nullptr; }
+
+  // For a reader that has to let things lie, and so does not come to the end. Only of peers on this machine.
+  bool peer_has_left() { return caller_has_left(socket_.native_handle()); }
 
   // Bytes that were read and belong to whoever reads next.
   void put_back(std::string_view bytes) { unread_.insert(0, bytes); }

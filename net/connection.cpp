@@ -9,6 +9,7 @@
 
 #include "net/byte_stream.hpp"
 #include "net/client.hpp"
+#include "net/kernel_sockets.hpp"
 #include "net/listening_socket.hpp"
 #include "net/steps.hpp"
 #include "net/tls.hpp"
@@ -145,7 +146,7 @@ Task<Result<>> TcpConnection::start_tls(PinnedServer server, Milliseconds limit)
 
 Task<Descriptor> ListeningSocket::accept() {
   while (true) {
-    Descriptor accepted(accept4(descriptor_.native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    Descriptor accepted = accept_caller(descriptor_.native_handle(), SOCK_NONBLOCK);
     if (accepted.get() >= 0) co_return accepted;
     if (errno == EAGAIN)
       co_await descriptor_.async_wait(asio::posix::descriptor_base::wait_read, asio::use_awaitable);

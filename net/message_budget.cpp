@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <list>
 #include <unordered_map>
 
 #include "foundation/json_scan.hpp"
@@ -21,16 +22,17 @@ constexpr std::size_t ALL_SMALL_MESSAGES = 16 << 20;
 constexpr std::size_t SMALL_MESSAGES_OF_A_PEER = 8 << 10;
 std::atomic<std::size_t> all_small_messages = 0;
 
-// Each reader that waits holds a piece that is not paid for, and is woken whenever room is given back.
-constexpr std::size_t MOST_WAITING = 256;
+constexpr std::size_t MOST_WAITING = 256;  // each reader that waits holds a piece that is not paid for
 
-// Nobody is dropped sooner: an honest upload over loopback needs a fraction of it.
-constexpr auto PATIENCE = 2s;
+// Nobody is dropped sooner: over loopback, honest messages and replies need a fraction of it.
+constexpr Milliseconds time_for(std::size_t size) {
+  return 2s + size / (20 << 10) * 1ms;
+}
 constexpr auto NEXT_LOOK = 250ms;
 
 // The search for slow peers goes through thousands of shares, so it is not made for every piece.
 constexpr auto NEXT_SEARCH = 50ms;
-constexpr std::size_t LEAST_ROOM_MADE = 1 << 20;
+constexpr std::size_t ROOM_AT_ONCE = 4 << 20;
 
 // Read as JSON, a text of tiny values takes a hundred times its size, so each place where a value could begin
 // is paid for as if it were this many bytes; up to as many as the reader takes.
@@ -62,27 +64,39 @@ class MessageBudget {
     return is_trusted(executor) ? known : strangers;
   }
 
-  // Nothing when the claim now has `size`; else what to wait for before the next try.
-  std::shared_ptr<Event> raise(MessageClaim& claim, std::size_t size) {
-    std::lock_guard lock(mutex_);
-    Share& share = shares_[&claim];
-    if (claim.dropped_.fired()) return given_back_;
-    const std::size_t others = used_ - share.size;
-    if (others != 0 && others + size > MESSAGE_BUDGET) {
-      const auto now = std::chrono::steady_clock::now();
-      if (now >= next_search_ && !make_room(others + size - MESSAGE_BUDGET, &claim))
-        next_search_ = now + NEXT_SEARCH;
-      return given_back_;
+  // In line for room, until this is destroyed.
+  class Place {
+   public:
+    Place(MessageBudget& budget, MessageClaim& claim, std::size_t size)
+        : budget_(budget), claim_(claim), size_(size) {
+      budget.line_up(*this);
     }
-    resize(claim, share, size);
-    return nullptr;
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+    ~Place() { budget_.leave_line(*this); }
+
+    Event served;
+
+   private:
+    friend class MessageBudget;
+    MessageBudget& budget_;
+    MessageClaim& claim_;
+    const std::size_t size_;
+    Peer::Time::duration kept_us_waiting_{};
+  };
+
+  void look_round(MessageClaim& claim) {
+    const bool has_left = claim.peer_->has_left();
+    std::lock_guard lock(mutex_);
+    if (has_left && !claim.dropped_.fired()) drop(claim);
+    look_for_slow_peers();
   }
 
   // For what is there already and cannot wait.
   void overdraw(MessageClaim& claim, std::size_t size) {
     {
       std::lock_guard lock(mutex_);
-      resize(claim, shares_[&claim], size);
+      if (!take(claim, size)) resize(claim, shares_[&claim], size);
     }
     end_overdraft();
   }
@@ -94,7 +108,7 @@ class MessageBudget {
 
   void finish(MessageClaim& claim) {
     std::lock_guard lock(mutex_);
-    shares_[&claim].unfinished_since = Peer::NEVER;
+    shares_[&claim].waiting_since = Peer::NEVER;
   }
 
   void give_back(MessageClaim& claim) {
@@ -103,46 +117,87 @@ class MessageBudget {
     if (claim.dropped_.fired()) leaving_ -= share.size;
     resize(claim, share, 0);
     shares_.erase(&claim);
-    std::exchange(given_back_, std::make_shared<Event>())->fire();
+    if (beyond_ == &claim) beyond_ = nullptr;
+    serve_line();
   }
-
-  void turn_away(MessageClaim& claim) {
-    std::lock_guard lock(mutex_);
-    if (!claim.dropped_.fired()) drop(claim);
-  }
-
-  std::atomic<std::size_t> waiting = 0;
 
  private:
   struct Share {
     std::size_t size = 0;
-    Peer::Time unfinished_since = std::chrono::steady_clock::now();
+    Peer::Time waiting_since = std::chrono::steady_clock::now();  // for the rest of an unfinished message
   };
 
   MessageBudget() { return_large_blocks_to_the_system(); }
 
+  void line_up(Place& place) {
+    std::lock_guard lock(mutex_);
+    Share& share = shares_[&place.claim_];
+    place.kept_us_waiting_ = std::chrono::steady_clock::now() - share.waiting_since;
+    share.waiting_since = Peer::NEVER;
+    line_.push_back(&place);
+    serve_line();
+    if (line_.size() > MOST_WAITING) drop(place.claim_);
+    if (!line_.empty()) look_for_slow_peers();
+  }
+
+  void leave_line(Place& place) {
+    std::lock_guard lock(mutex_);
+    line_.remove(&place);
+  }
+
+  // Whoever has least comes first. Else those who send halves would keep all others from a beginning.
+  void serve_line() {
+    const auto rank = [this](const Place* place) {
+      return std::pair(&place->claim_ != beyond_, shares_[&place->claim_].size);
+    };
+    while (!line_.empty()) {
+      const auto next = std::ranges::min_element(line_, {}, rank);
+      Place& place = **next;
+      if (!take(place.claim_, place.size_)) return;
+      shares_[&place.claim_].waiting_since = std::chrono::steady_clock::now() - place.kept_us_waiting_;
+      line_.erase(next);
+      place.served.fire();
+    }
+  }
+
+  bool take(MessageClaim& claim, std::size_t size) {
+    Share& share = shares_[&claim];
+    if (&claim != beyond_ && used_ - share.size + size > MESSAGE_BUDGET) {
+      if (beyond_) return false;
+      used_ -= share.size;
+      beyond_ = &claim;
+    }
+    resize(claim, share, size);
+    return true;
+  }
+
   void resize(MessageClaim& claim, Share& share, std::size_t size) {
     const std::size_t change = size - std::exchange(share.size, size);  // wraps round when it is less
-    used_ += change;
+    if (&claim != beyond_) used_ += change;
     claim.peer_->large_messages += change;
   }
 
-  // False when too few are slow enough to be dropped.
-  bool make_room(std::size_t missing, const MessageClaim* asking = nullptr) {
-    if (leaving_ >= missing) return true;
+  void look_for_slow_peers() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now < next_search_) return;
+    next_search_ = now + NEXT_SEARCH;
+    make_room(ROOM_AT_ONCE);
+  }
+
+  void make_room(std::size_t wanted) {
+    if (leaving_ >= wanted) return;
     const auto now = std::chrono::steady_clock::now();
     std::vector<std::pair<Peer::Time, MessageClaim*>> slow;
     for (const auto& [claim, share] : shares_) {
-      const Peer::Time since = std::min(share.unfinished_since, claim->peer_->written_to_since.load());
-      if (since <= now - PATIENCE && claim != asking && share.size != 0 && !claim->dropped_.fired())
+      const Peer::Time since = std::min(share.waiting_since, claim->peer_->written_to_since.load());
+      if (now - since >= time_for(share.size) && share.size != 0 && !claim->dropped_.fired())
         slow.emplace_back(since, claim);
     }
     std::ranges::sort(slow);
     for (const auto& [since, claim] : slow) {
       drop(*claim);
-      if (leaving_ >= std::max(missing, LEAST_ROOM_MADE)) return true;
+      if (leaving_ >= wanted) return;
     }
-    return false;
   }
 
   void drop(MessageClaim& claim) {
@@ -153,10 +208,11 @@ class MessageBudget {
 
   std::mutex mutex_;
   std::unordered_map<MessageClaim*, Share> shares_;
-  std::size_t used_ = 0;
-  std::size_t leaving_ = 0;  // of that, by those who were dropped and are on their way out
+  std::list<Place*> line_;
+  const MessageClaim* beyond_ = nullptr;  // the one that may go beyond the budget
+  std::size_t used_ = 0;                  // by the others
+  std::size_t leaving_ = 0;               // by those who were dropped and are on their way out
   Peer::Time next_search_;
-  std::shared_ptr<Event> given_back_ = std::make_shared<Event>();
 };
 
 MessageClaim::~MessageClaim() {
@@ -192,23 +248,12 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
   MessageBudget* const budget = &MessageBudget::of(co_await asio::this_coro::executor);
   if (budget_ && budget_ != budget) budget_->give_back(*this);
   budget_ = budget;
-  auto given_back = budget_->raise(*this, price);
-  if (!given_back) co_return true;
-
-  // Kept from one look to the next, or whoever comes later could take it.
-  struct Waiting {
-    MessageBudget& budget;
-    const std::size_t place = ++budget.waiting;
-    ~Waiting() { --budget.waiting; }
-  } waiting{*budget_};
-  if (waiting.place > MOST_WAITING) budget_->turn_away(*this);
-  while (!dropped_.fired()) {
+  MessageBudget::Place place(*budget_, *this, price);
+  while (!place.served.fired() && !dropped_.fired()) {
     Deadline next_look(co_await asio::this_coro::executor, NEXT_LOOK);
-    co_await first_of(dropped_, *given_back, next_look.passed());
-    given_back = budget_->raise(*this, price);
-    if (!given_back) co_return true;
+    if (co_await first_of(dropped_, place.served, next_look.passed()) == 2) budget_->look_round(*this);
   }
-  co_return false;
+  co_return !dropped_.fired();
 }
 
 void MessageClaim::hand_over() {
@@ -224,7 +269,7 @@ Writing::Writing(const std::shared_ptr<Peer>& peer, const asio::any_io_executor&
   MessageBudget& budget = MessageBudget::of(executor);
   claim_.budget_ = &budget;
   budget.overdraw(claim_, size);
-  patience_.emplace(executor, PATIENCE);
+  patience_.emplace(executor, time_for(size));
   patience_->async_wait([&budget](boost::system::error_code left) {
     if (!left) budget.end_overdraft();
   });

@@ -4,8 +4,10 @@
 
 // Any page reaches our ports, on as many connections as it likes. So all large messages of the process, HTTP
 // and WebSocket, share one budget, from their first bytes until their handlers let go, and so do the replies.
-// When it is used up, readers wait, and whoever has kept a message unfinished or a reply unread for longest
-// loses its connection. Those whom a person knows have a second one, out of strangers' reach.
+// When it is used up, readers wait in line for as long as it takes. Only a peer that keeps us waiting, with a
+// message unfinished or a reply unread, loses its connection then. One message or reply at a time may go
+// beyond, whatever its size, so that there is always one that gets done. Those whom a person knows have a
+// second budget, out of strangers' reach.
 namespace vezuz_izev {
 
 // A handler's texts and decoded documents come on top, four to five times as much.
@@ -16,7 +18,8 @@ struct Peer {
   using Time = std::chrono::steady_clock::time_point;
   static constexpr Time NEVER = Time::max();
 
-  std::function<void()> drop;  // ends the connection; called on any thread
+  std::function<void()> drop;      // ends the connection; called on any thread
+  std::function<bool()> has_left;  // called by its reader, who does not see the end while it waits for room
   std::atomic<Time> written_to_since = NEVER;
   std::atomic<std::size_t> small_messages = 0;  // the price of those that it holds outside the budget
   std::atomic<std::size_t> large_messages = 0;  // and inside
@@ -33,7 +36,8 @@ class MessageClaim {
   MessageClaim& operator=(const MessageClaim&) = delete;
   ~MessageClaim();
 
-  // Pays for bytes that were read, and waits until there is room for them. False when the peer was dropped.
+  // Pays for bytes that were read, and waits until there is room for them. False when the peer was dropped or
+  // has left.
   // In what may be read as JSON, each possible value has its price.
   Task<bool> add(std::size_t bytes, std::string_view json);
 

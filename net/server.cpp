@@ -59,14 +59,11 @@ bool host_is_loopback(const HttpRequest& request, const HostRule& rule) {
   if (host != "127.0.0.1" && (rule.case_matters ? std::string(host) : ascii_lower(host)) != "localhost")
     return false;
 
-  std::optional<std::uint16_t> port;
-  if (colon != authority.npos) {
-    const std::string_view digits = authority.substr(colon + 1);
-    std::uint16_t number = 0;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
-    if (error == std::errc() && end == digits.end()) port = number;
-  }
-  return port ? *port == rule.port.value_or(request.local_port) : !rule.port_required;
+  if (colon == authority.npos) return !rule.port_required;
+  const std::string_view digits = authority.substr(colon + 1);
+  std::uint16_t port = 0;
+  const auto [end, error] = std::from_chars(digits.begin(), digits.end(), port);
+  return error == std::errc() && end == digits.end() && port == rule.port.value_or(request.local_port);
 }
 
 // ---- The server

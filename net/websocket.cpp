@@ -213,6 +213,10 @@ WebSocket start(State state) {
       if (const auto open = weak.lock()) drop_connection(*open);
     });
   };
+  state->peer->has_left = [weak = std::weak_ptr(state)] {
+    const auto open = weak.lock();
+    return !open || open->bytes->peer_has_left();
+  };
   spawn(executor, read_messages(state));
   spawn(executor, write_messages(state));
   return WebSocket(std::move(state));

@@ -1,12 +1,12 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <thread>
 
 #include "desktop/activation.hpp"
 #include "desktop/desktop.hpp"
+#include "net/kernel_sockets.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -28,10 +28,9 @@ bool asks_for_the_window(int connection) {
 
 void serve_activation(int listener, UiCommandQueue& commands) {
   while (true) {
-    const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-    if (connection >= 0) {
-      if (asks_for_the_window(connection) && commands.send(ShowWindow{})) commands.wake();
-      close(connection);
+    const Descriptor connection = accept_caller(listener, 0);
+    if (connection.get() >= 0) {
+      if (asks_for_the_window(connection.get()) && commands.send(ShowWindow{})) commands.wake();
     } else if (errno == EINVAL || errno == EBADF) {
       return;  // the listener was shut down
     } else if (errno != EINTR) {

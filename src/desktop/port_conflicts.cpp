@@ -7,10 +7,10 @@
 #include <csignal>
 #include <thread>
 
-#include "desktop/listening_sockets.hpp"
 #include "foundation/descriptor.hpp"
 #include "foundation/files.hpp"
 #include "foundation/text.hpp"
+#include "net/kernel_sockets.hpp"
 
 namespace vezuz_izev {
 namespace {

@@ -3,8 +3,6 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr std::size_t MOST_KEPT_FRAMES = 256;
-
 Task<> run_session(WebSocket socket, std::shared_ptr<const Dialect> dialect, Caller caller) {
   PageSession page(std::move(socket), std::move(dialect), std::move(caller));
   co_await page.run();
@@ -60,13 +58,11 @@ Task<bool> PageSession::answer_by_rule(WebSocketMessage message) {
   return send(apply(message.is_text ? dialect_->text_during_wait : dialect_->binary_during_wait, message));
 }
 
-// Left in the connection they would stand before its end, and a page that leaves would not be noticed.
+// Left in the connection they would stand before its end, and a page that leaves would not be noticed. What
+// they take is paid for like any message, and when there is no room the next ones do wait there.
 Task<bool> PageSession::keep(WebSocketMessage message) {
   kept_.push_back(std::move(message));
-  std::size_t bytes = 0;
-  for (const WebSocketMessage& kept : kept_) bytes += kept.data.size();
-  const bool has_room = kept_.size() <= MOST_KEPT_FRAMES && bytes <= 2 * dialect_->message_limit;
-  co_return has_room;
+  co_return true;
 }
 
 Reply PageSession::apply(FrameRule rule, const WebSocketMessage& message) {

@@ -64,8 +64,7 @@ class PageSession {
     return wait_for(std::move(operation), &PageSession::answer_by_rule);
   }
 
-  // The same, but further frames wait for their turn. A page that piles up more than two of the longest
-  // messages, or 256 of any length, counts as gone.
+  // The same, but further frames wait for their turn.
   template <class T>
   Task<Result<T>> keeping_frames(Task<Result<T>> operation) {
     return wait_for(std::move(operation), &PageSession::keep);

@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <string_view>
+#include <tuple>
 
 #include "foundation/descriptor.hpp"
 
@@ -40,8 +41,14 @@ bool send_all(int socket, std::string_view message) {
 bool show_running_instance(std::uint16_t port) {
   const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   // The send time limit holds for the connection too.
-  return ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) == 0 &&
-         connect_to_loopback(socket.get(), port) && send_all(socket.get(), "show-window");
+  if (::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) != 0 ||
+      !connect_to_loopback(socket.get(), port) || !send_all(socket.get(), "show-window"))
+    return false;
+  // The agent hangs up when it has read that. Until then it must be able to see who calls.
+  char nothing = 0;
+  ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT);
+  std::ignore = ::recv(socket.get(), &nothing, sizeof nothing, 0);
+  return true;
 }
 
 }  // namespace vezuz_izev

@@ -19,12 +19,20 @@ TEST(Events, the_one_named_first_wins) {
   EXPECT_EQ(runtime.run(first_of(cancelled, answered)), 0u);
 }
 
+Task<> tell_first(Event& cancelled, Event& answered, std::promise<std::size_t>& first) {
+  first.set_value(co_await first_of(cancelled, answered));
+}
+
 TEST(Events, wake_a_task_from_another_thread) {
-  Runtime runtime;
   Event cancelled, answered;
-  auto first = std::async(std::launch::async, [&] { return runtime.run(first_of(cancelled, answered)); });
+  std::promise<std::size_t> first;
+  Runtime runtime(1);  // which begins its tasks in their order
+  runtime.spawn(tell_first(cancelled, answered, first));
+  runtime.run(sleep_for(10ms));
   answered.fire();
-  EXPECT_EQ(first.get(), 1u);
+  auto woken = first.get_future();
+  ASSERT_EQ(woken.wait_for(30s), std::future_status::ready);
+  EXPECT_EQ(woken.get(), 1u);
 }
 
 TEST(BlockingCalls, return_values_and_exceptions) {
@@ -79,9 +87,12 @@ Task<> leave_with_a_task(std::promise<void>& closed) {
 
 TEST(Tasks, do_not_start_while_the_runtime_ends) {
   std::promise<void> closed;
-  Runtime runtime;
-  runtime.spawn(leave_with_a_task(closed));
-  runtime.run(sleep_for(10ms));
+  {
+    Runtime runtime(1);
+    runtime.spawn(leave_with_a_task(closed));
+    runtime.run(sleep_for(10ms));
+  }
+  EXPECT_EQ(closed.get_future().wait_for(0s), std::future_status::timeout);
 }
 
 // Tasks, timers, blocking calls and events of other threads, all under way when the runtime goes.

@@ -96,12 +96,13 @@ TEST_F(PlugInSession, treats_frames_during_a_wait_by_the_dialects_rules) {
 
 TEST_F(PlugInSession, may_keep_frames_for_their_turn) {
   Page page = waiting_page("in turn");
-  for (const char* text : {"1", "2", "3"}) page.send(text);
-  page.send_binary("4");
+  for (int number = 0; number < 1000; ++number) page.send(std::to_string(number));
+  page.send_binary("last");
   approve();
-  for (const char* reply : {"paired", "http://localhost said 1", "http://localhost said 2",
-                            "http://localhost said 3", "text only"})
-    EXPECT_EQ(page.next(), reply);
+  EXPECT_EQ(page.next(), "paired");
+  for (int number = 0; number < 1000; ++number)
+    EXPECT_EQ(page.next(), "http://localhost said " + std::to_string(number));
+  EXPECT_EQ(page.next(), "text only");
 }
 
 TEST_F(PlugInSession, asks_nothing_more_for_a_page_that_has_left) {
@@ -111,11 +112,7 @@ TEST_F(PlugInSession, asks_nothing_more_for_a_page_that_has_left) {
     page.leave();
     EXPECT_TRUE(testing::wait_until([&] { return setup.user->open_dialogs() == 0; })) << request;
   }
-  Page piling_up = waiting_page("in turn");
-  for (int count = 0; count < 3; ++count) piling_up.send(std::string(MESSAGE_LIMIT, 'a'));
-  EXPECT_EQ(piling_up.next(), "connection_ended");
-  EXPECT_EQ(setup.user->dialogs().size(), 3);
-  EXPECT_EQ(setup.user->open_dialogs(), 0);
+  EXPECT_EQ(setup.user->dialogs().size(), 2);
 }
 
 }  // namespace

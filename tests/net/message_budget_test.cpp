@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 using testing::RawClient;
 using testing::wait_until;
 
-constexpr std::size_t LARGE = MESSAGE_BUDGET * 2 / 5;  // two fit, three do not
+constexpr std::size_t LARGE = MESSAGE_BUDGET * 2 / 5;  // two fit, a third may go beyond, four are too many
 
 // A masked frame whose mask changes nothing.
 std::string frame(const std::string& text) {
@@ -34,13 +34,22 @@ std::string post(const std::string& body, std::string_view target = "/") {
 }
 
 // Handlers keep a message that begins with "k" until the test lets go, echo one that begins with "e", and
-// answer "l" at length.
+// answer "l" at length and "b" with more than the whole budget.
 class Budget : public ::testing::Test {
  protected:
+  struct Leaving {
+    Budget& test;
+    ~Leaving() { test.cancelled += test.let_go.fired() ? 0 : 1; }
+  };
+
   Task<std::string> answer(std::string message) {
     ++handled;
-    if (message.starts_with('k')) co_await let_go.wait();
+    if (message.starts_with('k')) {
+      const Leaving leaving{*this};
+      co_await let_go.wait();
+    }
     if (message == "l") message.assign(LARGE, 'e');
+    if (message == "b") message.assign(MESSAGE_BUDGET + LARGE, 'e');
     co_return message.starts_with('e') ? message : "done";
   }
 
@@ -84,14 +93,21 @@ class Budget : public ::testing::Test {
     client.read("", 300ms);
     return client.closed() || client.reset();
   }
-  static bool gets_long_reply(RawClient& client) {
+  static bool gets_reply_of(std::size_t expected, RawClient& client) {
     std::size_t size = 0;
-    while (size < LARGE && !client.closed() && !client.reset()) size += client.read("", 100ms).size();
-    return size >= LARGE;
+    while (size < expected && !client.closed() && !client.reset()) size += client.read("", 100ms).size();
+    return size >= expected;
+  }
+
+  // Messages that their handlers keep.
+  void keep(int count) {
+    const int expected = handled + count;
+    while (count-- > 0) http().send(post(std::string(LARGE, 'k')));
+    ASSERT_TRUE(wait_until([&] { return handled == expected; }));
   }
 
   Event let_go;
-  std::atomic<int> handled = 0;
+  std::atomic<int> handled = 0, cancelled = 0;
   Runtime runtime;
   const HttpHandler handler = [this](HttpRequest request) { return serve(std::move(request)); };
   HttpServer server{
@@ -103,19 +119,52 @@ class Budget : public ::testing::Test {
 };
 
 TEST_F(Budget, is_held_until_handlers_let_go_but_not_against_small_messages_or_trusted_peers) {
-  RawClient& first = http().send(post(std::string(LARGE, 'k')));
   const std::string half = frame(std::string(LARGE / 2, 'k'));  // one to work on, one to keep for later
-  RawClient& second = websocket().send(half).send(half);
-  ASSERT_TRUE(wait_until([&] { return handled == 3; }));
+  websocket().send(half).send(half);
+  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  keep(2);
 
-  RawClient& third = http();
-  std::jthread sending([&] { third.send(post(std::string(LARGE, 'x'))); });
-  EXPECT_FALSE(is_answered(third, 3s));
+  RawClient& waiting = http();
+  std::jthread sending([&] { waiting.send(post(std::string(LARGE, 'x'))); });
+  EXPECT_FALSE(is_answered(waiting, 3s));
   EXPECT_TRUE(is_answered(http().send(post("small"))));
   EXPECT_TRUE(is_answered(websocket("/?trusted").send(frame(std::string(LARGE, 'x')))));
 
   let_go.fire();
-  for (RawClient* client : {&first, &second, &third}) EXPECT_TRUE(is_answered(*client));
+  EXPECT_TRUE(is_answered(clients.front()));
+  EXPECT_TRUE(is_answered(waiting));
+}
+
+TEST_F(Budget, serves_everybody_in_the_end_however_long_the_others_take) {
+  constexpr std::size_t DOCUMENT = MESSAGE_BUDGET / 8;
+  std::list<std::jthread> sending;
+  for (int i = 0; i < 16; ++i)
+    sending.emplace_back([&client = http()] { client.send(post(std::string(DOCUMENT, 'k'))); });
+  std::this_thread::sleep_for(5s);
+  EXPECT_GE(handled, 1);
+  EXPECT_LE(handled, 9);
+  let_go.fire();
+  for (RawClient& client : clients) EXPECT_TRUE(is_answered(client));
+}
+
+TEST_F(Budget, is_not_kept_by_hundreds_who_stop_halfway) {
+  std::list<std::jthread> sending;
+  const std::string half = post(std::string(8 << 20, 'x')).substr(0, 4 << 20);
+  for (int i = 0; i < 200; ++i) sending.emplace_back([&client = http(), &half] { client.send(half); });
+  std::this_thread::sleep_for(1s);
+  EXPECT_TRUE(is_answered(http().send(post(std::string(8 << 20, 'x')))));
+  for (RawClient& client : clients) client.stop_sending();
+}
+
+TEST_F(Budget, notices_who_leaves_while_a_message_waits_for_room) {
+  keep(3);
+  RawClient& page = websocket().send(frame("k"));
+  ASSERT_TRUE(wait_until([&] { return handled == 4; }));
+  page.send(frame(std::string(100'000, 'x')));
+  std::this_thread::sleep_for(1s);
+  EXPECT_EQ(cancelled, 0);
+  page.leave();
+  EXPECT_TRUE(wait_until([&] { return cancelled == 1; }));
 }
 
 TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unfinished_message) {
@@ -124,11 +173,11 @@ TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unfinished_message) {
   RawClient& first = websocket().send(all_but_the_end(frame(text)));
   RawClient& second = http().send(all_but_the_end(post(text)));
   RawClient& third = websocket().send(all_but_the_end(frame(text)));
-  EXPECT_TRUE(wait_until([&] { return is_dropped(first); }));
-  EXPECT_FALSE(is_dropped(second));
+  EXPECT_FALSE(is_dropped(first));
 
   EXPECT_TRUE(is_answered(http().send(post(text))));
-  EXPECT_TRUE(is_dropped(second));
+  EXPECT_TRUE(is_dropped(first));
+  EXPECT_TRUE(is_answered(second.send("x")));
   EXPECT_TRUE(is_answered(third.send("x")));
 }
 
@@ -136,31 +185,36 @@ TEST_F(Budget, is_not_kept_by_peers_that_leave_their_replies_unread) {
   websocket().send(frame(std::string(LARGE, 'e')));
   http().send(post(std::string(LARGE, 'e')));
   ASSERT_TRUE(wait_until([&] { return handled == 2; }));
-  http().send(post(std::string(LARGE, 'k')));
-  websocket().send(frame(std::string(LARGE, 'k')));
-  EXPECT_TRUE(wait_until([&] { return handled == 4; }));
+  keep(3);
 }
 
 TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unread_reply) {
   http().send(post("l")).read("HTTP");  // each reply has begun before the next is asked for
   websocket().send(frame("l")).read("\x81");
   http().send(post("l")).read("HTTP");
-  std::this_thread::sleep_for(3s);
+  websocket().send(frame("l")).read("\x81");
+  std::this_thread::sleep_for(5s);
   std::vector<bool> whole;
-  for (RawClient& client : clients) whole.push_back(gets_long_reply(client));
-  EXPECT_EQ(whole, (std::vector{false, true, true}));
+  for (RawClient& client : clients) whole.push_back(gets_reply_of(LARGE, client));
+  EXPECT_EQ(whole, (std::vector{false, true, true, true}));
+}
+
+TEST_F(Budget, lets_a_reply_reach_its_reader_that_is_larger_than_all_of_it) {
+  RawClient& slow = http().send(post("b"));
+  std::this_thread::sleep_for(10s);
+  EXPECT_TRUE(is_answered(http().send(post(std::string(LARGE, 'x')))));
+  EXPECT_TRUE(gets_reply_of(MESSAGE_BUDGET + LARGE, slow));
 }
 
 TEST_F(Budget, counts_no_reply_that_is_as_long_as_its_request) {
   http().send(post(std::string(LARGE, 'e')));
   websocket().send(frame(std::string(LARGE, 'e')));
   std::this_thread::sleep_for(3s);
-  for (RawClient& client : clients) EXPECT_TRUE(gets_long_reply(client));
+  for (RawClient& client : clients) EXPECT_TRUE(gets_reply_of(LARGE, client));
 }
 
 TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request) {
-  for (int i = 0; i < 2; ++i) http().send(post(std::string(LARGE, 'k')));
-  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  keep(3);
   constexpr int PILE = 2000;  // 60 MB, where 20 are left of the budget
   RawClient& piling = websocket();
   std::jthread sending([&] {
@@ -175,23 +229,22 @@ TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request)
 }
 
 TEST_F(Budget, turns_readers_away_when_hundreds_wait) {
-  http().send(post(std::string(LARGE, 'k')));
-  http().send(post(std::string(LARGE, 'k')));
+  keep(3);
   http().send(post(std::string(MESSAGE_BUDGET - 2 * LARGE - 10'000, 'k')));
-  ASSERT_TRUE(wait_until([&] { return handled == 3; }));
+  ASSERT_TRUE(wait_until([&] { return handled == 4; }));
   for (int i = 0; i < 300; ++i) websocket().send(frame(std::string(40'000, 'x')));
   EXPECT_TRUE(wait_until([&] { return is_dropped(clients.back()); }));
   let_go.fire();
-  EXPECT_TRUE(is_answered(*std::next(clients.begin(), 3)));
+  EXPECT_TRUE(is_answered(*std::next(clients.begin(), 4)));
 }
 
 TEST_F(Budget, prices_a_text_by_the_values_that_it_could_hold) {
-  for (int i = 0; i < 9; ++i) http().send(post('k' + std::string(100'000, ',')));
-  ASSERT_TRUE(wait_until([&] { return handled == 9; }));
-  RawClient& tenth = http().send(post(std::string(100'000, ',')));
-  EXPECT_FALSE(is_answered(tenth, 500ms));
+  for (int i = 0; i < 10; ++i) http().send(post('k' + std::string(100'000, ',')));
+  ASSERT_TRUE(wait_until([&] { return handled == 10; }));
+  RawClient& waiting = http().send(post(std::string(100'000, ',')));
+  EXPECT_FALSE(is_answered(waiting, 500ms));
   let_go.fire();
-  EXPECT_TRUE(is_answered(tenth));
+  EXPECT_TRUE(is_answered(waiting));
 }
 
 TEST_F(Budget, prices_a_head_by_its_bytes) {
@@ -203,8 +256,7 @@ TEST_F(Budget, prices_a_head_by_its_bytes) {
 }
 
 TEST_F(Budget, is_that_of_whoever_sends_a_request_however_long_its_head) {
-  for (int i = 0; i < 2; ++i) http().send(post(std::string(LARGE, 'k')));
-  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
+  keep(3);
   const std::string text(LARGE, 'x'), long_query(60'000, 'x');
   RawClient& shared = http();
   std::jthread sending([&] { shared.send(post(text, "/?known" + long_query)); });

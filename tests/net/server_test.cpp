@@ -134,8 +134,9 @@ TEST(HostRules, name_this_machine_and_port) {
       {{"127.0.0.1:7889"}, true, true, false, true},
       {{"localhost:20002"}, false, false, true, false},
       {{"LOCALHOST:20002"}, false, false, false, false},
-      {{"127.0.0.1:x"}, true, false, false, true},
-      {{"127.0.0.1:70000"}, true, false, false, true},
+      {{"127.0.0.1:x"}, false, false, false, false},
+      {{"localhost:"}, false, false, false, false},
+      {{"localhost:73425"}, false, false, false, false},  // 7889 in sixteen bits
       {{"127.0.0.01"}, false, false, false, false},
       {{"[::1]:7889"}, false, false, false, false},
       {{"localhost.example:7889"}, false, false, false, false},
