@@ -61,6 +61,12 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   // For a reader that has to let things lie, and so does not come to the end. Only of peers on this machine.
   bool peer_has_left() { return caller_has_left(socket_.native_handle()); }
 
+  // It has sent more than a few bytes that nobody has read yet: if anything is slow here, it is us.
+  bool peer_is_ahead() {
+    error_code ignored;
+    return socket_.available(ignored) >= AHEAD;
+  }
+
   // Bytes that were read and belong to whoever reads next.
   void put_back(std::string_view bytes) { unread_.insert(0, bytes); }
 

@@ -24,7 +24,7 @@ Descriptor open_kernel_tables() {
   return Descriptor(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
 }
 
-// Hands on what the kernel knows of the sockets that are asked for.
+// Hands on what the kernel knows of one socket, or with NLM_F_DUMP of all that are like the one asked for.
 template <class Take>
 void ask_kernel(const Descriptor& kernel, const inet_diag_req_v2& wanted, std::uint16_t flags, Take take) {
   const struct {
@@ -45,6 +45,7 @@ void ask_kernel(const Descriptor& kernel, const inet_diag_req_v2& wanted, std::u
          part = NLMSG_NEXT(part, left)) {
       if (part->nlmsg_type == NLMSG_ERROR || part->nlmsg_type == NLMSG_DONE) return;
       take(*static_cast<const inet_diag_msg*>(NLMSG_DATA(part)));
+      if ((flags & NLM_F_DUMP) == 0) return;
     }
   }
 }
@@ -133,9 +134,10 @@ std::optional<Holder> ask_for_holder(const End& from, const End& to) {
   std::memcpy(wanted.id.idiag_src, &from.address, sizeof from.address);
   std::memcpy(wanted.id.idiag_dst, &to.address, sizeof to.address);
   std::optional<Holder> holder;
-  ask_kernel(kernel, wanted, NLM_F_ACK, [&](const inet_diag_msg& socket) {
+  ask_kernel(kernel, wanted, 0, [&](const inet_diag_msg& socket) {
     // In place of a connection that is gone, the kernel names a listener on its port.
-    if (socket.id.idiag_dport == to.port) holder = Holder{socket.idiag_uid, socket.idiag_inode};
+    if (socket.id.idiag_sport == from.port && socket.id.idiag_dport == to.port)
+      holder = Holder{socket.idiag_uid, socket.idiag_inode};
   });
   return holder;
 }
@@ -164,18 +166,13 @@ std::optional<Holder> look_for_holder(const End& from, const End& to) {
 }
 
 // None when no process has the other end any more.
-std::optional<uid_t> caller_of(int connection) {
-  const auto from = read_end(connection, getpeername), to = read_end(connection, getsockname);
-  if (!from || !to) return std::nullopt;
-  auto holder = ask_for_holder(*from, *to);
-  if (!holder) holder = look_for_holder(*from, *to);
+std::optional<uid_t> caller_of(int connection, const End& here) {
+  const auto there = read_end(connection, getpeername);
+  if (!there) return std::nullopt;
+  auto holder = ask_for_holder(*there, here);
+  if (!holder) holder = look_for_holder(*there, here);
   if (!holder || holder->inode == 0) return std::nullopt;
   return holder->user;
-}
-
-bool is_within_this_machine(int connection) {
-  const auto end = read_end(connection, getsockname);
-  return end && end->is_within_this_machine();
 }
 
 }  // namespace
@@ -184,14 +181,17 @@ Descriptor accept_caller(int listener, int flags) {
   const uid_t own = geteuid();
   while (true) {
     Descriptor connection(accept4(listener, nullptr, nullptr, flags | SOCK_CLOEXEC));
-    if (connection.get() < 0 || own == 0 || !is_within_this_machine(connection.get())) return connection;
-    const auto caller = caller_of(connection.get());
+    if (connection.get() < 0 || own == 0) return connection;
+    const auto here = read_end(connection.get(), getsockname);
+    if (here && !here->is_within_this_machine()) return connection;
+    const auto caller = here ? caller_of(connection.get(), *here) : std::nullopt;
     if (caller == own || caller == 0U) return connection;
   }
 }
 
 bool caller_has_left(int connection) {
-  return is_within_this_machine(connection) && !caller_of(connection);
+  const auto here = read_end(connection, getsockname);
+  return here && here->is_within_this_machine() && !caller_of(connection, *here);
 }
 
 }  // namespace vezuz_izev

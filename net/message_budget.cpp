@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "foundation/json_scan.hpp"
+#include "net/byte_stream.hpp"
 #include "net/memory_return.hpp"
 
 namespace vezuz_izev {
@@ -82,11 +83,10 @@ class MessageBudget {
     MessageBudget& budget_;
     MessageClaim& claim_;
     const std::size_t size_;
-    Peer::Time::duration kept_us_waiting_{};
   };
 
   void look_round(MessageClaim& claim) {
-    const bool has_left = claim.peer_->has_left();
+    const bool has_left = claim.peer_->stream->peer_has_left();
     std::lock_guard lock(mutex_);
     if (has_left && !claim.dropped_.fired()) drop(claim);
     look_for_slow_peers();
@@ -96,7 +96,7 @@ class MessageBudget {
   void overdraw(MessageClaim& claim, std::size_t size) {
     {
       std::lock_guard lock(mutex_);
-      if (!take(claim, size)) resize(claim, shares_[&claim], size);
+      take(claim, size);
     }
     end_overdraft();
   }
@@ -106,9 +106,14 @@ class MessageBudget {
     if (used_ > MESSAGE_BUDGET) make_room(used_ - MESSAGE_BUDGET);
   }
 
+  void wait_for_peer(MessageClaim& claim) {
+    std::lock_guard lock(mutex_);
+    shares_[&claim].waits_since = std::chrono::steady_clock::now();
+  }
+
   void finish(MessageClaim& claim) {
     std::lock_guard lock(mutex_);
-    shares_[&claim].waiting_since = Peer::NEVER;
+    shares_[&claim].stop_clock();
   }
 
   void give_back(MessageClaim& claim) {
@@ -124,16 +129,25 @@ class MessageBudget {
  private:
   struct Share {
     std::size_t size = 0;
-    Peer::Time waiting_since = std::chrono::steady_clock::now();  // for the rest of an unfinished message
+    Peer::Time waits_since = Peer::NEVER;  // for its peer
+    Peer::Time::duration waited{};         // before
+
+    Peer::Time due() const {
+      return waits_since == Peer::NEVER ? waits_since : waits_since - waited + time_for(size);
+    }
+
+    void stop_clock() {
+      if (waits_since != Peer::NEVER) waited += std::chrono::steady_clock::now() - waits_since;
+      waits_since = Peer::NEVER;
+    }
   };
 
   MessageBudget() { return_large_blocks_to_the_system(); }
 
   void line_up(Place& place) {
     std::lock_guard lock(mutex_);
-    Share& share = shares_[&place.claim_];
-    place.kept_us_waiting_ = std::chrono::steady_clock::now() - share.waiting_since;
-    share.waiting_since = Peer::NEVER;
+    if (place.claim_.dropped_.fired()) return;
+    shares_[&place.claim_].stop_clock();
     line_.push_back(&place);
     serve_line();
     if (line_.size() > MOST_WAITING) drop(place.claim_);
@@ -145,30 +159,39 @@ class MessageBudget {
     line_.remove(&place);
   }
 
-  // Whoever has least comes first. Else those who send halves would keep all others from a beginning.
   void serve_line() {
-    const auto rank = [this](const Place* place) {
-      return std::pair(&place->claim_ != beyond_, shares_[&place->claim_].size);
-    };
-    while (!line_.empty()) {
-      const auto next = std::ranges::min_element(line_, {}, rank);
-      Place& place = **next;
-      if (!take(place.claim_, place.size_)) return;
-      shares_[&place.claim_].waiting_since = std::chrono::steady_clock::now() - place.kept_us_waiting_;
-      line_.erase(next);
-      place.served.fire();
+    while (Place* const next = next_in_line()) {
+      take(next->claim_, next->size_);
+      line_.remove(next);
+      next->served.fire();
     }
   }
 
-  bool take(MessageClaim& claim, std::size_t size) {
+  Place* next_in_line() {
+    const auto can_go_on = [this](const Place* place) {
+      return &place->claim_ == beyond_ || fits(place->claim_, place->size_);
+    };
+    const auto first = std::ranges::find_if(line_, can_go_on);
+    if (first != line_.end()) return *first;
+    if (beyond_ || line_.empty()) return nullptr;
+    // Who may go beyond? Neither shall hundreds who stop halfway all come before somebody new, nor those who
+    // come again and again before somebody who waits.
+    newest_is_next_ = !newest_is_next_;
+    const auto size = [this](const Place* place) { return shares_[&place->claim_].size; };
+    return newest_is_next_ ? *std::ranges::min_element(line_, {}, size) : line_.front();
+  }
+
+  bool fits(MessageClaim& claim, std::size_t size) {
+    return used_ - shares_[&claim].size + size <= MESSAGE_BUDGET;
+  }
+
+  void take(MessageClaim& claim, std::size_t size) {
     Share& share = shares_[&claim];
-    if (&claim != beyond_ && used_ - share.size + size > MESSAGE_BUDGET) {
-      if (beyond_) return false;
+    if (!beyond_ && !fits(claim, size)) {
       used_ -= share.size;
       beyond_ = &claim;
     }
     resize(claim, share, size);
-    return true;
   }
 
   void resize(MessageClaim& claim, Share& share, std::size_t size) {
@@ -189,12 +212,11 @@ class MessageBudget {
     const auto now = std::chrono::steady_clock::now();
     std::vector<std::pair<Peer::Time, MessageClaim*>> slow;
     for (const auto& [claim, share] : shares_) {
-      const Peer::Time since = std::min(share.waiting_since, claim->peer_->written_to_since.load());
-      if (now - since >= time_for(share.size) && share.size != 0 && !claim->dropped_.fired())
-        slow.emplace_back(since, claim);
+      const Peer::Time due = std::min(share.due(), claim->peer_->reply_due.load());
+      if (due <= now && share.size != 0 && !claim->dropped_.fired()) slow.emplace_back(due, claim);
     }
     std::ranges::sort(slow);
-    for (const auto& [since, claim] : slow) {
+    for (const auto& [due, claim] : slow) {
       drop(*claim);
       if (leaving_ >= wanted) return;
     }
@@ -202,6 +224,7 @@ class MessageBudget {
 
   void drop(MessageClaim& claim) {
     leaving_ += shares_[&claim].size;
+    std::erase_if(line_, [&](const Place* place) { return &place->claim_ == &claim; });
     claim.dropped_.fire();
     claim.peer_->drop();
   }
@@ -210,8 +233,9 @@ class MessageBudget {
   std::unordered_map<MessageClaim*, Share> shares_;
   std::list<Place*> line_;
   const MessageClaim* beyond_ = nullptr;  // the one that may go beyond the budget
-  std::size_t used_ = 0;                  // by the others
-  std::size_t leaving_ = 0;               // by those who were dropped and are on their way out
+  bool newest_is_next_ = false;
+  std::size_t used_ = 0;     // by the others
+  std::size_t leaving_ = 0;  // by those who were dropped and are on their way out
   Peer::Time next_search_;
 };
 
@@ -253,6 +277,7 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
     Deadline next_look(co_await asio::this_coro::executor, NEXT_LOOK);
     if (co_await first_of(dropped_, place.served, next_look.passed()) == 2) budget_->look_round(*this);
   }
+  if (!peer_->stream->peer_is_ahead()) budget_->wait_for_peer(*this);
   co_return !dropped_.fired();
 }
 
@@ -262,14 +287,15 @@ void MessageClaim::hand_over() {
 
 Writing::Writing(const std::shared_ptr<Peer>& peer, const asio::any_io_executor& executor, std::size_t size)
     : claim_(peer) {
-  peer->written_to_since = std::chrono::steady_clock::now();
+  const Peer::Time due = std::chrono::steady_clock::now() + time_for(size);
+  peer->reply_due = due;
   size -= std::min(size, peer->large_messages.load());  // it takes the place of the message that it answers
   if (claim_.passes_as_small(size)) return;
 
   MessageBudget& budget = MessageBudget::of(executor);
   claim_.budget_ = &budget;
   budget.overdraw(claim_, size);
-  patience_.emplace(executor, time_for(size));
+  patience_.emplace(executor, due);
   patience_->async_wait([&budget](boost::system::error_code left) {
     if (!left) budget.end_overdraft();
   });

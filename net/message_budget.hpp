@@ -13,14 +13,18 @@ namespace vezuz_izev {
 // A handler's texts and decoded documents come on top, four to five times as much.
 constexpr std::size_t MESSAGE_BUDGET = 96 << 20;
 
+class ByteStream;
+
 // The other end of one connection.
 struct Peer {
   using Time = std::chrono::steady_clock::time_point;
   static constexpr Time NEVER = Time::max();
 
-  std::function<void()> drop;      // ends the connection; called on any thread
-  std::function<bool()> has_left;  // called by its reader, who does not see the end while it waits for room
-  std::atomic<Time> written_to_since = NEVER;
+  explicit Peer(std::shared_ptr<ByteStream> used) : stream(std::move(used)) {}
+
+  const std::shared_ptr<ByteStream> stream;     // its reader's alone
+  std::function<void()> drop;                   // ends the connection; called on any thread
+  std::atomic<Time> reply_due = NEVER;          // by when it should have read what it is being sent
   std::atomic<std::size_t> small_messages = 0;  // the price of those that it holds outside the budget
   std::atomic<std::size_t> large_messages = 0;  // and inside
 };
@@ -64,7 +68,7 @@ class Writing {
   Writing(const std::shared_ptr<Peer>& peer, const asio::any_io_executor& executor, std::size_t size);
   Writing(const Writing&) = delete;
   Writing& operator=(const Writing&) = delete;
-  ~Writing() { claim_.peer_->written_to_since = Peer::NEVER; }
+  ~Writing() { claim_.peer_->reply_due = Peer::NEVER; }
 
  private:
   MessageClaim claim_;

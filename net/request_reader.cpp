@@ -74,7 +74,6 @@ std::size_t RequestParser::on_chunk_body_impl(std::uint64_t, Text body, error_co
 
 RequestReader::RequestReader(std::shared_ptr<ByteStream> stream) : stream_(std::move(stream)) {
   peer_->drop = [stream = stream_] { asio::post(stream->get_executor(), [stream] { stream->close(); }); };
-  peer_->has_left = [stream = stream_] { return stream->peer_has_left(); };
 }
 
 // Gives the parser what is there; `need_more` when that does not bring it further.

@@ -59,7 +59,7 @@ class RequestReader {
   Task<error_code> read_more(std::size_t piece);
 
   std::shared_ptr<ByteStream> stream_;
-  std::shared_ptr<Peer> peer_ = std::make_shared<Peer>();
+  std::shared_ptr<Peer> peer_ = std::make_shared<Peer>(stream_);
   std::optional<MessageClaim> claim_;  // lasts until the next request, when this one has been answered
   std::size_t received_ = 0;           // for this request
   beast::flat_buffer buffer_;

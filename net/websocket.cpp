@@ -106,7 +106,7 @@ struct WebSocket::State {
 
   std::shared_ptr<ByteStream> bytes;
   websocket::stream<WebSocketBytes, false> socket;
-  const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
+  const std::shared_ptr<Peer> peer = std::make_shared<Peer>(bytes);
   Channel<Incoming> inbox{1};
   std::unique_ptr<MessageClaim>
       in_hand;  // of the message that the session received last; the session's alone
@@ -212,10 +212,6 @@ WebSocket start(State state) {
     asio::post(executor, [weak] {
       if (const auto open = weak.lock()) drop_connection(*open);
     });
-  };
-  state->peer->has_left = [weak = std::weak_ptr(state)] {
-    const auto open = weak.lock();
-    return !open || open->bytes->peer_has_left();
   };
   spawn(executor, read_messages(state));
   spawn(executor, write_messages(state));

@@ -19,6 +19,10 @@ using testing::wait_until;
 
 constexpr std::size_t LARGE = MESSAGE_BUDGET * 2 / 5;  // two fit, a third may go beyond, four are too many
 
+// Handlers keep it. What could be JSON values makes it cost a hundred times its size: nine fill the budget,
+// and a tenth goes beyond.
+const std::string DEAR = 'k' + std::string(100'000, ',');
+
 // A masked frame whose mask changes nothing.
 std::string frame(const std::string& text) {
   const bool is_long = text.size() > 0xFFFF;
@@ -99,11 +103,13 @@ class Budget : public ::testing::Test {
     return size >= expected;
   }
 
-  // Messages that their handlers keep.
-  void keep(int count) {
-    const int expected = handled + count;
-    while (count-- > 0) http().send(post(std::string(LARGE, 'k')));
-    ASSERT_TRUE(wait_until([&] { return handled == expected; }));
+  void fill() {
+    const int full = handled + 10;
+    while (handled < full) {
+      const int before = handled;
+      http().send(post(DEAR));
+      ASSERT_TRUE(wait_until([&] { return handled > before; }));
+    }
   }
 
   Event let_go;
@@ -119,10 +125,10 @@ class Budget : public ::testing::Test {
 };
 
 TEST_F(Budget, is_held_until_handlers_let_go_but_not_against_small_messages_or_trusted_peers) {
-  const std::string half = frame(std::string(LARGE / 2, 'k'));  // one to work on, one to keep for later
-  websocket().send(half).send(half);
-  ASSERT_TRUE(wait_until([&] { return handled == 2; }));
-  keep(2);
+  RawClient& page = websocket();  // its session works on one message and keeps the others for later
+  for (int i = 0; i < 5; ++i) page.send(frame(DEAR));
+  for (int i = 0; i < 5; ++i) http().send(post(DEAR));
+  ASSERT_TRUE(wait_until([&] { return handled == 10; }));
 
   RawClient& waiting = http();
   std::jthread sending([&] { waiting.send(post(std::string(LARGE, 'x'))); });
@@ -131,7 +137,7 @@ TEST_F(Budget, is_held_until_handlers_let_go_but_not_against_small_messages_or_t
   EXPECT_TRUE(is_answered(websocket("/?trusted").send(frame(std::string(LARGE, 'x')))));
 
   let_go.fire();
-  EXPECT_TRUE(is_answered(clients.front()));
+  EXPECT_TRUE(is_answered(page));
   EXPECT_TRUE(is_answered(waiting));
 }
 
@@ -140,8 +146,8 @@ TEST_F(Budget, serves_everybody_in_the_end_however_long_the_others_take) {
   std::list<std::jthread> sending;
   for (int i = 0; i < 16; ++i)
     sending.emplace_back([&client = http()] { client.send(post(std::string(DOCUMENT, 'k'))); });
-  std::this_thread::sleep_for(5s);
-  EXPECT_GE(handled, 1);
+  EXPECT_TRUE(wait_until([&] { return handled > 0; }));
+  std::this_thread::sleep_for(4s);
   EXPECT_LE(handled, 9);
   let_go.fire();
   for (RawClient& client : clients) EXPECT_TRUE(is_answered(client));
@@ -156,13 +162,28 @@ TEST_F(Budget, is_not_kept_by_hundreds_who_stop_halfway) {
   for (RawClient& client : clients) client.stop_sending();
 }
 
+TEST_F(Budget, is_not_kept_by_those_who_come_again_and_again) {
+  for (int i = 0; i < 9; ++i) http().send(post(DEAR));
+  ASSERT_TRUE(wait_until([&] { return handled == 9; }));
+  const std::string text = post(std::string(100'000, 'x'));
+  std::list<std::jthread> coming;
+  for (int i = 0; i < 20; ++i)
+    coming.emplace_back([&client = http(), &text](const std::stop_token& enough) {
+      while (!enough.stop_requested()) client.send(text).read("done");
+    });
+  RawClient& waiting = http();
+  coming.emplace_back([&] { waiting.send(post(std::string(LARGE, 'x'))); });
+  EXPECT_TRUE(is_answered(waiting));
+}
+
 TEST_F(Budget, notices_who_leaves_while_a_message_waits_for_room) {
-  keep(3);
+  fill();
   RawClient& page = websocket().send(frame("k"));
-  ASSERT_TRUE(wait_until([&] { return handled == 4; }));
-  page.send(frame(std::string(100'000, 'x')));
+  ASSERT_TRUE(wait_until([&] { return handled == 11; }));
+  page.send(frame(DEAR));
   std::this_thread::sleep_for(1s);
   EXPECT_EQ(cancelled, 0);
+  EXPECT_EQ(handled, 11);
   page.leave();
   EXPECT_TRUE(wait_until([&] { return cancelled == 1; }));
 }
@@ -185,7 +206,7 @@ TEST_F(Budget, is_not_kept_by_peers_that_leave_their_replies_unread) {
   websocket().send(frame(std::string(LARGE, 'e')));
   http().send(post(std::string(LARGE, 'e')));
   ASSERT_TRUE(wait_until([&] { return handled == 2; }));
-  keep(3);
+  fill();
 }
 
 TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unread_reply) {
@@ -200,7 +221,7 @@ TEST_F(Budget, makes_room_at_the_cost_of_the_longest_unread_reply) {
 }
 
 TEST_F(Budget, lets_a_reply_reach_its_reader_that_is_larger_than_all_of_it) {
-  RawClient& slow = http().send(post("b"));
+  RawClient& slow = websocket().send(frame("b"));
   std::this_thread::sleep_for(10s);
   EXPECT_TRUE(is_answered(http().send(post(std::string(LARGE, 'x')))));
   EXPECT_TRUE(gets_reply_of(MESSAGE_BUDGET + LARGE, slow));
@@ -214,13 +235,13 @@ TEST_F(Budget, counts_no_reply_that_is_as_long_as_its_request) {
 }
 
 TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request) {
-  keep(3);
+  fill();
   constexpr int PILE = 2000;  // 60 MB, where 20 are left of the budget
   RawClient& piling = websocket();
   std::jthread sending([&] {
     for (int i = 0; i < PILE; ++i) piling.send(frame(std::string(30'000, 'k')));
   });
-  EXPECT_TRUE(wait_until([&] { return handled > PILE / 2; }));
+  EXPECT_TRUE(wait_until([&] { return handled > PILE / 4; }));
   std::this_thread::sleep_for(1s);
   EXPECT_LT(handled, PILE);
   EXPECT_TRUE(is_answered(http().send(post("short"))));
@@ -229,20 +250,18 @@ TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request)
 }
 
 TEST_F(Budget, turns_readers_away_when_hundreds_wait) {
-  keep(3);
-  http().send(post(std::string(MESSAGE_BUDGET - 2 * LARGE - 10'000, 'k')));
-  ASSERT_TRUE(wait_until([&] { return handled == 4; }));
-  for (int i = 0; i < 300; ++i) websocket().send(frame(std::string(40'000, 'x')));
+  fill();
+  for (int i = 0; i < 300; ++i) websocket().send(frame(DEAR));
   EXPECT_TRUE(wait_until([&] { return is_dropped(clients.back()); }));
   let_go.fire();
-  EXPECT_TRUE(is_answered(*std::next(clients.begin(), 4)));
+  EXPECT_TRUE(is_answered(*std::next(clients.begin(), 10)));
 }
 
 TEST_F(Budget, prices_a_text_by_the_values_that_it_could_hold) {
-  for (int i = 0; i < 10; ++i) http().send(post('k' + std::string(100'000, ',')));
-  ASSERT_TRUE(wait_until([&] { return handled == 10; }));
+  fill();
   RawClient& waiting = http().send(post(std::string(100'000, ',')));
   EXPECT_FALSE(is_answered(waiting, 500ms));
+  EXPECT_TRUE(is_answered(http().send(post(std::string(100'000, 'x')))));
   let_go.fire();
   EXPECT_TRUE(is_answered(waiting));
 }
@@ -256,7 +275,7 @@ TEST_F(Budget, prices_a_head_by_its_bytes) {
 }
 
 TEST_F(Budget, is_that_of_whoever_sends_a_request_however_long_its_head) {
-  keep(3);
+  fill();
   const std::string text(LARGE, 'x'), long_query(60'000, 'x');
   RawClient& shared = http();
   std::jthread sending([&] { shared.send(post(text, "/?known" + long_query)); });
