@@ -11,3 +11,5 @@
 
 #include "net/client.hpp"      // requests to outside services
 #include "net/connection.hpp"  // bound sockets, TLS certificates, single connections
+
+#include "net/kernel_sockets.hpp"  // whose sockets there are, and who may call

@@ -13,6 +13,7 @@ namespace vezuz_izev {
 namespace {
 
 constexpr timeval TIME_LIMIT = {.tv_sec = 0, .tv_usec = 350'000};  // for connecting, and again for sending
+constexpr timeval TIME_TO_HEAR = {.tv_sec = 1, .tv_usec = 0};
 
 bool connect_to_loopback(int socket, std::uint16_t port) {
   sockaddr_in address{};
@@ -46,7 +47,7 @@ bool show_running_instance(std::uint16_t port) {
     return false;
   // The agent hangs up when it has read that. Until then it must be able to see who calls.
   char nothing = 0;
-  ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT);
+  ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &TIME_TO_HEAR, sizeof TIME_TO_HEAR);
   std::ignore = ::recv(socket.get(), &nothing, sizeof nothing, 0);
   return true;
 }

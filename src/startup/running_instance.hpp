@@ -5,7 +5,7 @@
 namespace vezuz_izev {
 
 // Asks an agent that runs already to bring its window forward. False where none could be reached; it takes
-// well under a second in any case.
+// two seconds at most.
 bool show_running_instance(std::uint16_t port = 20004);
 
 }  // namespace vezuz_izev
