@@ -281,7 +281,7 @@ Task<bool> MessageClaim::add(std::size_t bytes, std::string_view json) {
   co_return !dropped_.fired();
 }
 
-void MessageClaim::hand_over() {
+void MessageClaim::finish() {
   if (budget_) budget_->finish(*this);
 }
 

@@ -40,13 +40,12 @@ class MessageClaim {
   MessageClaim& operator=(const MessageClaim&) = delete;
   ~MessageClaim();
 
-  // Pays for bytes that were read, and waits until there is room for them. False when the peer was dropped or
-  // has left.
-  // In what may be read as JSON, each possible value has its price.
+  // Pays for bytes that were read, and waits until there is room for them. False when the peer has left or
+  // was dropped. In what may be read as JSON, each possible value has its price.
   Task<bool> add(std::size_t bytes, std::string_view json);
 
-  // The message is whole and its handler has it: from now on it may take its time.
-  void hand_over();
+  // The message is whole: from now on nobody waits for its peer.
+  void finish();
 
  private:
   friend class MessageBudget;

@@ -136,7 +136,7 @@ Task<error_code> RequestReader::read_body(std::size_t limit) {
     if (error == http::error::need_more) error = co_await read_more(BODY_PIECE);
     if (error) co_return error;
   }
-  claim_->hand_over();
+  claim_->finish();
   co_return error_code();
 }
 

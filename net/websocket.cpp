@@ -162,7 +162,6 @@ void drop_connection(WebSocket::State& state) {
 Task<Result<Incoming>> next_message(State state) {
   auto incoming = co_await state->inbox.receive();
   if (!incoming) co_return state->end ? std::unexpected(*state->end) : ended();
-  incoming->claim->hand_over();
   co_return std::move(*incoming);
 }
 
@@ -172,6 +171,7 @@ Task<> read_messages(State state) {
     Incoming incoming{.claim = std::make_unique<MessageClaim>(state->peer)};
     const error_code error = co_await read_one(*state, incoming);
     if (error) co_return end_reading(*state, error);
+    incoming.claim->finish();
     incoming.message.is_text = state->socket.got_text();
     wanted = co_await state->inbox.send(std::move(incoming));
   }
