@@ -154,8 +154,8 @@ TEST_F(Budget, serves_everybody_in_the_end_however_long_the_others_take) {
 }
 
 TEST_F(Budget, is_not_kept_by_hundreds_who_stop_halfway) {
-  std::list<std::jthread> sending;
   const std::string half = post(std::string(8 << 20, 'x')).substr(0, 4 << 20);
+  std::list<std::jthread> sending;
   for (int i = 0; i < 200; ++i) sending.emplace_back([&client = http(), &half] { client.send(half); });
   std::this_thread::sleep_for(1s);
   EXPECT_TRUE(is_answered(http().send(post(std::string(8 << 20, 'x')))));
