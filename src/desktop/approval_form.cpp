@@ -18,7 +18,6 @@ constexpr float DEFAULT_WIDTH = 620;
 constexpr float SMALLEST_WIDTH = 500;
 constexpr float TWO_COLUMN_WIDTH = 1060;
 constexpr float ANSWER_WIDTH = 380;  // the right one of two columns, at most
-constexpr float LEAST_CONTENT = 60;  // else the form takes two columns
 constexpr float BUTTON_HEIGHT = 48;
 
 constexpr TextStyle NOTE{.colour = palette::DIALOG_NOTE};
@@ -197,7 +196,7 @@ Decision form_in_one_column(PendingDialog& dialog) {
   const Decision decision = answer(dialog);
   ScrollFit& fit = dialog.content_fit;
   fit.measure_around();
-  if (layout_is_settled() && fit.room() < std::min(fit.content, pt(LEAST_CONTENT))) {
+  if (layout_is_settled() && fit.room() < fit.content) {
     dialog.too_low_window = ImGui::GetIO().DisplaySize.y;
     redo_frame();
   }

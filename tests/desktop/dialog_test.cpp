@@ -150,6 +150,26 @@ TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
   EXPECT_EQ(outcome(receiver), "approved 2");
 }
 
+TEST_F(Dialogs, take_two_columns_before_a_short_content_has_to_be_scrolled) {
+  const ConfirmationRequest request{
+      .website = "https://hoadon.d-erazado-net.example",
+      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .technical_details = "ABCD",
+      .content =
+          "Ứng dụng: D-Erazado (.net)\n\nDoanh nghiệp: Công ty Thử Nghiệm\n\n40 hóa đơn · MST 0101234567",
+      .grant_notes = {"D-Erazado yêu cầu ký 40 hóa đơn trong cùng một phiên PIN.",
+                      "Phê duyệt này sẽ ghép nối website với ứng dụng ký số."},
+      .pin_required = true};
+  for (float height = SMALLEST_WINDOW.y; height < 1000; height += 20) {
+    SCOPED_TRACE(height);
+    ImGui::GetIO().DisplaySize = {1024, height};
+    auto receiver = ask(request);
+    EXPECT_TRUE(shows("40 hóa đơn · MST 0101234567"));
+    EXPECT_TRUE(shows("TỪ CHỐI ĐỒNG Ý KÝ"));
+    press(Key::escape);
+  }
+}
+
 TEST_F(Dialogs, are_answered_by_the_keyboard_alone) {
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
   auto receiver = ask({.choices = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}},
