@@ -16,7 +16,7 @@ struct PendingDialog {
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;
-  bool list_was_opened = false;
+  std::optional<std::string> choice_before_list;  // while the list of choices is open
 
   ScrollFit content_fit;
   float too_low_window = 0;  // the height, in pixels, at which the form was found not to fit in one column

@@ -1,9 +1,11 @@
 #include "desktop/approval_form.hpp"
 
-#include <imgui.h>
+#include <fmt/format.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "desktop/details_card.hpp"
 #include "desktop/text_field.hpp"
@@ -16,7 +18,6 @@ constexpr float DEFAULT_WIDTH = 620;
 constexpr float SMALLEST_WIDTH = 500;
 constexpr float TWO_COLUMN_WIDTH = 1060;
 constexpr float ANSWER_WIDTH = 380;  // the right one of two columns, at most
-constexpr float LEAST_CONTENT = 60;  // else the form takes two columns
 constexpr float BUTTON_HEIGHT = 48;
 
 constexpr TextStyle NOTE{.colour = palette::DIALOG_NOTE};
@@ -25,6 +26,7 @@ enum Control { picker = 100, timestamp_box, pin_box, refuse, accept, first_choic
 
 Control first_focus(const ConfirmationRequest& request) {
   if (request.pin_required) return pin_box;
+  if (!request.choices.empty()) return picker;
   return grants_access(request) ? refuse : accept;
 }
 
@@ -51,7 +53,7 @@ bool choice_row(int number, const ConfirmationChoice& choice, bool selected) {
 }
 
 // Opens on the side of the picker that has more room for it.
-void choice_list(PendingDialog& dialog, const Pressable& face) {
+void choice_list(PendingDialog& dialog, const Pressable& face, bool chosen_by_key) {
   const float width = face.opposite.x - face.corner.x;
   const float highest = pt(300), gap = pt(4);
   const float room_below = ImGui::GetIO().DisplaySize.y - face.opposite.y - 2 * gap;
@@ -67,23 +69,25 @@ void choice_list(PendingDialog& dialog, const Pressable& face) {
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, pt(2)});
   if (ImGui::BeginPopup("choices")) {
     enter_layer(Layer::choice_list);
-    if (!dialog.list_was_opened) ImGui::CloseCurrentPopup();  // it was opened for the dialog before
+    const bool show_chosen = chosen_by_key || ImGui::IsWindowAppearing();
     for (int number = 0; const ConfirmationChoice& choice : dialog.request.choices) {
-      if (!choice_row(number++, choice, choice.id == dialog.selected_choice)) continue;
+      const bool selected = choice.id == dialog.selected_choice;
+      const bool pressed = choice_row(number++, choice, selected);
+      if (selected && show_chosen) ImGui::ScrollToItem(ImGuiScrollFlags_KeepVisibleEdgeY);
+      if (!pressed) continue;
       dialog.selected_choice = choice.id;
-      ImGui::CloseCurrentPopup();
+      dialog.choice_before_list.reset();
     }
+    if (!dialog.choice_before_list) ImGui::CloseCurrentPopup();  // perhaps it is that of the dialog before
     ImGui::EndPopup();
+  } else {
+    dialog.choice_before_list.reset();  // a click beside the list closes it, too
   }
   ImGui::PopStyleVar(2);
 }
 
 // Names of certificates may differ only at their ends, so they are shown whole.
-void certificate_picker(PendingDialog& dialog) {
-  if (take_key(Key::down)) move_choice(dialog, 1);
-  if (take_key(Key::up)) move_choice(dialog, -1);
-  space(8);
-  text("Chứng thư số", {.face = Face::bold, .colour = palette::STRONG});
+Pressable picker_face(const PendingDialog& dialog) {
   const TextStyle style{.colour = palette::CONTROL_TEXT};
   const float width = ImGui::GetContentRegionAvail().x;
   const float label_width = width - pt(52);
@@ -99,9 +103,34 @@ void certificate_picker(PendingDialog& dialog) {
   draw_text({face.corner.x + pt(12), middle}, choice_label(dialog), style, label_width);
   canvas.AddTriangleFilled({arrow - pt(5), middle - pt(2)}, {arrow + pt(5), middle - pt(2)},
                            {arrow, middle + pt(4)}, ink(palette::CONTROL_TEXT));
-  if (face.pressed) ImGui::OpenPopup("choices");
-  dialog.list_was_opened |= face.pressed;
-  choice_list(dialog, face);
+  return face;
+}
+
+// True when Enter was pressed in it. While its list is open, the keys answer the list and not the request.
+bool certificate_picker(PendingDialog& dialog) {
+  std::optional<std::string>& before_list = dialog.choice_before_list;
+  const bool by_key = waiting_keystroke().has_value();
+  if (take_key(Key::down)) move_choice(dialog, 1);
+  if (take_key(Key::up)) move_choice(dialog, -1);
+  if (before_list && take_key(Key::escape)) dialog.selected_choice = std::exchange(before_list, std::nullopt);
+  if (before_list && (take_key(Key::enter) || take_key(Key::space))) before_list.reset();
+
+  space(8);
+  text("Chứng thư số", {.face = Face::bold, .colour = palette::STRONG});
+  if (const std::size_t count = dialog.request.choices.size(); count > 1) {
+    const std::string hint = fmt::format("Có {} chứng thư, dùng phím mũi tên lên xuống để đổi.", count);
+    next_in_row(10, text_size(hint, NOTE).x);
+    text(hint, NOTE);
+  }
+  const Pressable face = picker_face(dialog);
+  const bool focused = offer_focus(face.id) && keys_count();
+  if (focused) focus_ring(face.corner, face.opposite, 7);
+  if (face.pressed || (focused && take_key(Key::space))) {
+    before_list = dialog.selected_choice;
+    ImGui::OpenPopup("choices");
+  }
+  choice_list(dialog, face, by_key);
+  return focused && take_key(Key::enter);
 }
 
 void timestamp_option(PendingDialog& dialog) {
@@ -153,9 +182,9 @@ void question(PendingDialog& dialog, bool with_grant = true) {
 
 // The buttons end no higher than `bottom` pixels.
 Decision answer(PendingDialog& dialog, float bottom = 0) {
-  if (!dialog.request.choices.empty()) certificate_picker(dialog);
+  bool entered = !dialog.request.choices.empty() && certificate_picker(dialog);
   if (dialog.request.kind == ConfirmationKind::pdf_signing) timestamp_option(dialog);
-  const bool entered = dialog.request.pin_required && pin_section(dialog);
+  entered |= dialog.request.pin_required && pin_section(dialog);
   space(9);
   ImGui::SetCursorPosY(std::max(ImGui::GetCursorPosY(), bottom - pt(BUTTON_HEIGHT)));
   const Decision decision = approval_buttons(dialog);
@@ -167,7 +196,7 @@ Decision form_in_one_column(PendingDialog& dialog) {
   const Decision decision = answer(dialog);
   ScrollFit& fit = dialog.content_fit;
   fit.measure_around();
-  if (layout_is_settled() && fit.room() < std::min(fit.content, pt(LEAST_CONTENT))) {
+  if (layout_is_settled() && fit.room() < fit.content) {
     dialog.too_low_window = ImGui::GetIO().DisplaySize.y;
     redo_frame();
   }

@@ -266,9 +266,11 @@ void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
   const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
   if (!admitted && !(approval && is_key(*keystroke, Key::escape))) return;  // a refusal does no harm
 
-  // Nobody writes to a dialog that has no place for it.
-  const bool writes =
-      is_key(*keystroke, Key::space) ? !focus_was_moved() : !std::holds_alternative<Key>(*keystroke);
+  // Nobody writes to a dialog that has no place for it. But the space bar opens a list, after which a PIN is
+  // asked for.
+  const bool opens_list = approval && !approval->request.choices.empty();
+  const bool writes = is_key(*keystroke, Key::space) ? !focus_was_moved() && !opens_list
+                                                     : !std::holds_alternative<Key>(*keystroke);
   if (approval && !approval->request.pin_required && writes) {
     app.input_guard.start_anew();
     return return_focus();

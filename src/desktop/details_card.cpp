@@ -14,7 +14,7 @@ constexpr std::size_t LONGEST_SHOWN_PATH = 120;
 constexpr float HIGHEST_ORIGIN_LIST = 170;
 
 constexpr TextStyle LABEL{.face = Face::bold, .colour = palette::STRONG};
-constexpr TextStyle ORIGIN{.size = 15.5F, .colour = palette::STRONG};
+constexpr TextStyle VALUE{.size = 15.5F, .colour = palette::STRONG};
 constexpr TextStyle CODE{.size = 13.5F, .face = Face::monospace};
 constexpr TextStyle GRANT{.colour = palette::DIALOG_SUBTITLE};
 
@@ -31,17 +31,17 @@ std::string cut_to_fit(std::size_t length, const TextStyle& style, float width,
 // A host belongs to whoever owns its end, and its beginning may be made to look like another's. So it is
 // never wrapped, and a long one loses its beginning.
 std::string fitted_origin(std::string_view origin, float width) {
-  if (text_size(origin, ORIGIN).x <= width) return std::string(origin);
+  if (text_size(origin, VALUE).x <= width) return std::string(origin);
   const std::size_t scheme_size = origin.starts_with("https://") ? 8 : origin.starts_with("http://") ? 7 : 0;
   const std::string_view host = origin.substr(scheme_size);
-  return cut_to_fit(character_count(host), ORIGIN, width, [&](std::size_t characters) {
+  return cut_to_fit(character_count(host), VALUE, width, [&](std::size_t characters) {
     return fmt::format("{}…{}", origin.substr(0, scheme_size), host.substr(shorten(host, characters).size()));
   });
 }
 
 void origin_line(std::string_view origin) {
   const std::string shown = fitted_origin(origin, ImGui::GetContentRegionAvail().x - 1);
-  text(shown, ORIGIN);
+  text(shown, VALUE);
   if (shown != origin) tooltip(origin);
 }
 
@@ -50,7 +50,7 @@ void origin_list(std::string_view list) {
   const std::vector<std::string_view> origins = split_words(list);
   const float top = ImGui::GetCursorPosY();
   for (std::size_t i = 0; i < origins.size(); ++i) {
-    if (i > 0) next_in_row(8, text_size(origins[i], ORIGIN).x + 1);
+    if (i > 0) next_in_row(8, text_size(origins[i], VALUE).x + 1);
     if (ImGui::GetCursorPosY() - top > pt(HIGHEST_ORIGIN_LIST))
       return text(fmt::format("… (+{})", origins.size() - i), GRANT);
     origin_line(origins[i]);
@@ -61,7 +61,7 @@ void detail_row(const DetailRow& row) {
   text(row.label, LABEL);
   switch (row.kind) {
     case DetailRow::Kind::words:
-      text(row.text);
+      text(row.text, VALUE);
       break;
     case DetailRow::Kind::origin:
       origin_line(row.text);

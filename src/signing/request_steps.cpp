@@ -127,7 +127,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   ConfirmationRequest question{.id = request.id(),
                                .title = std::move(prompt.title),
                                .website = call.origin,
-                               .token_label = token.display_name,
+                               .token_label = token_label(*call.service, token),
                                .technical_details = call.bound_value,
                                .content = std::move(prompt.body),
                                .grant_notes = std::move(own_notes),

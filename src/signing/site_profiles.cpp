@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/text.hpp"
 #include "settings/settings.hpp"
 
 namespace vezuz_izev {
@@ -78,7 +79,9 @@ class Epayment247Profile final : public SiteProfile {
     return prompt("EPayment247 yêu cầu ký dữ liệu", {input.description});
   }
   ApprovalPrompt pdf_prompt(const PdfPromptInput& input) const override {
-    return prompt("EPayment247 yêu cầu ký tài liệu", {input.description});
+    const bool described = input.description && !trim(*input.description).empty();
+    return prompt("EPayment247 yêu cầu ký tài liệu",
+                  {described ? *input.description : file_line(input.file_name)});
   }
 };
 

@@ -83,6 +83,14 @@ bool token_is_eligible(SigningService& service, std::string_view origin, std::ui
   return !entry.remote || shared_token_is_granted(service, origin, signature_count, entry.token_id);
 }
 
+std::string token_label(SigningService& service, const TokenCertificateEntry& entry) {
+  const auto tokens = list_local_and_remote_tokens(service);
+  const auto of_that_name =
+      std::ranges::count(tokens, entry.display_name, &TokenCertificateEntry::display_name);
+  return of_that_name < 2 ? entry.display_name
+                          : fmt::format("{} · S/N {}", entry.display_name, entry.certificate_serial);
+}
+
 std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now) {
   const std::string tax_code = entry.tax_code ? fmt::format(" · MST {}", *entry.tax_code) : "";
   const std::string quota =

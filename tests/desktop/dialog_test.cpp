@@ -129,6 +129,47 @@ TEST_F(Dialogs, show_the_whole_name_of_the_certificate_that_the_arrows_choose) {
   EXPECT_EQ(outcome(receiver), "approved b");
 }
 
+TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
+  std::vector<ConfirmationChoice> companies;
+  for (int i = 1; i <= 60; ++i) companies.push_back({std::to_string(i), fmt::format("Công ty {}.", i)});
+  auto receiver = ask({.choices = companies});
+  rest();
+  press(Key::space);
+  press(Key::down, 49);
+  EXPECT_TRUE(shows("Công ty 49.")) << "the open list does not follow the choice";
+  press(Key::escape);
+  draw();
+  EXPECT_FALSE(shows("Công ty 49."));
+  EXPECT_TRUE(shows("Công ty 1.")) << "the choice in a list that was left counts";
+  press(Key::space);
+  press(Key::down, 2);
+  press(Key::enter);
+  press(Key::up);
+  EXPECT_EQ(outcome(receiver), "open") << "the list's keys have answered the request";
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved 2");
+}
+
+TEST_F(Dialogs, take_two_columns_before_a_short_content_has_to_be_scrolled) {
+  const ConfirmationRequest request{
+      .website = "https://hoadon.d-erazado-net.example",
+      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .technical_details = "ABCD",
+      .content =
+          "Ứng dụng: D-Erazado (.net)\n\nDoanh nghiệp: Công ty Thử Nghiệm\n\n40 hóa đơn · MST 0101234567",
+      .grant_notes = {"D-Erazado yêu cầu ký 40 hóa đơn trong cùng một phiên PIN.",
+                      "Phê duyệt này sẽ ghép nối website với ứng dụng ký số."},
+      .pin_required = true};
+  for (float height = SMALLEST_WINDOW.y; height < 1000; height += 20) {
+    SCOPED_TRACE(height);
+    ImGui::GetIO().DisplaySize = {1024, height};
+    auto receiver = ask(request);
+    EXPECT_TRUE(shows("40 hóa đơn · MST 0101234567"));
+    EXPECT_TRUE(shows("TỪ CHỐI ĐỒNG Ý KÝ"));
+    press(Key::escape);
+  }
+}
+
 TEST_F(Dialogs, are_answered_by_the_keyboard_alone) {
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
   auto receiver = ask({.choices = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}},
@@ -144,10 +185,10 @@ TEST_F(Dialogs, are_answered_by_the_keyboard_alone) {
   press(Key::previous_control);
   press(Key::enter);
   EXPECT_TRUE(shows("PAdES Baseline B")) << "Enter did not work the timestamp box";
-  press(Key::previous_control);
+  press(Key::previous_control, 2);
   press(Key::enter);
   EXPECT_TRUE(shows("ABCD")) << "Enter did not open the details";
-  press(Key::next_control, 2);
+  press(Key::next_control, 3);
   press(Key::enter);
   EXPECT_EQ(outcome(receiver), "approved b 1234 without timestamp");
   unsetenv("VEZUZ_IZEV_TSA_URL");

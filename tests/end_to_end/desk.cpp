@@ -178,7 +178,8 @@ void Person::answer_dialog(std::string_view key, std::string_view pin) const {
 void Person::agree(std::string_view pin) const {
   wait_for_dialog();
   if (pixels_on_screen(palette::PIN_LABEL) > 0) return answer_dialog("Return", pin);
-  if (place_on_screen(palette::FOCUS).first < place_on_screen(palette::ACCEPT).first - 50) press("Tab");
+  const int from_refusal = place_on_screen(palette::FOCUS).first - place_on_screen(palette::REFUSE).first;
+  if (std::abs(from_refusal) < 50) press("Tab");
   answer_dialog("Return");
 }
 

@@ -92,9 +92,12 @@ std::string digest_dialog(const std::string& origin, std::optional<std::string> 
   return prompt.title + " // " + prompt.body.value_or("-");
 }
 
-std::string pdf_dialog(const std::string& origin) {
+std::string pdf_dialog(const std::string& origin, std::optional<std::string> description = {}) {
   const auto prompt = site_profile_for_origin(default_site_profiles(), origin)
-                          ->pdf_prompt({.origin = origin, .company_name = "ACME", .file_name = "a.pdf"});
+                          ->pdf_prompt({.origin = origin,
+                                        .company_name = "ACME",
+                                        .file_name = "a.pdf",
+                                        .description = std::move(description)});
   return prompt.title + " // " + prompt.body.value_or("-");
 }
 
@@ -111,7 +114,9 @@ TEST(SiteProfile, words_the_dialog_for_its_portal) {
 
   EXPECT_EQ(pdf_dialog("https://other.example"),
             "Website yêu cầu ký số PDF // PDF: a.pdf\n\nDoanh nghiệp: ACME");
-  EXPECT_EQ(pdf_dialog("http://localhost"), "EPayment247 yêu cầu ký tài liệu // -");
+  EXPECT_EQ(pdf_dialog("http://localhost", "Hợp đồng"), "EPayment247 yêu cầu ký tài liệu // Hợp đồng");
+  EXPECT_EQ(pdf_dialog("http://localhost"), "EPayment247 yêu cầu ký tài liệu // PDF: a.pdf");
+  EXPECT_EQ(pdf_dialog("http://localhost", " "), "EPayment247 yêu cầu ký tài liệu // PDF: a.pdf");
   EXPECT_EQ(pdf_dialog("https://a.viri.example"),
             "VIRI yêu cầu ký số PDF // Ứng dụng: VIRI\n\nPDF: a.pdf\n\nDoanh nghiệp: ACME");
 }

@@ -141,6 +141,15 @@ TEST_F(TokenChoice, asks_when_several_tokens_qualify) {
   EXPECT_EQ(choose(), "no_eligible_token: token đã chọn không còn đủ quyền hoặc quota");
 }
 
+TEST_F(TokenChoice, tells_the_tokens_of_one_company_apart) {
+  auto old = token("old", "VIRI-CA · ACME");
+  old.certificate_serial = "54A1";
+  know({old, token("other", "VIRI-CA · Bình Minh")});
+  EXPECT_EQ(token_label(*setup_.service, old), "VIRI-CA · ACME");
+  share("r").token.display_name = "VIRI-CA · ACME";
+  EXPECT_EQ(token_label(*setup_.service, old), "VIRI-CA · ACME · S/N 54A1");
+}
+
 TEST_F(TokenChoice, fails_when_no_token_has_the_quota) {
   auto limited = token("a", "A");
   limited.quota_remaining = 4;

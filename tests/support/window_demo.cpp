@@ -24,6 +24,7 @@
 #include "foundation/encoding.hpp"
 #include "remote/remote.hpp"
 #include "signing/permissions.hpp"
+#include "signing/token_choice.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -55,13 +56,15 @@ const std::string COMPANIES[] = {
 };
 
 TokenCertificateEntry sample_token(std::size_t number) {
+  const std::string& company = COMPANIES[number % std::size(COMPANIES)];
   const auto days = [](int days) { return rfc3339(system_time() + std::chrono::hours(24 * days), 0); };
   TokenCertificateEntry token{
       .token_id = fmt::format("viri:{:064x}", number + 1),
       .provider = "VIRI",
-      .company_name = COMPANIES[number],
-      .display_name = "VIRI-CA · " + COMPANIES[number],
+      .company_name = company,
+      .display_name = "VIRI-CA · " + company,
       .tax_code = fmt::format("03123456{:02}", number),
+      .certificate_serial = fmt::format("5404FFFE0B{:022X}", number),
       .certificate_not_after = days(number == 1 ? -3 : 120 * static_cast<int>(number + 1)),
       .status = "ready"};
   if (number == 2) token.quota_remaining = 118;
@@ -140,7 +143,8 @@ SharedMachineRow sample_share(std::uint32_t number) {
 ConfirmationRequest sample_request(ConfirmationKind kind, std::size_t choices) {
   ConfirmationRequest request{.id = new_uuid(), .title = "Tổng cục Thuế yêu cầu ký số", .kind = kind};
   for (std::size_t i = 0; i < choices; ++i)
-    request.choices.push_back({fmt::format("certificate-{}", i + 1), sample_token(i).display_name});
+    request.choices.push_back(
+        {fmt::format("certificate-{}", i + 1), describe_token_entry(sample_token(i), system_time())});
   request.website = "https://thuedientu.gdt.gov.vn";
   request.token_label = sample_token(0).display_name;
   request.content =
