@@ -60,19 +60,33 @@ bool takes_local_calls(const inet_diag_msg& socket) {
   return ipv4 == INADDR_ANY || ipv4 == INADDR_LOOPBACK;
 }
 
-}  // namespace
-
-Listeners local_listeners() {
+template <class Take>
+void for_each_local_listener(Take take) {
   const Descriptor kernel = open_kernel_tables();
-  Listeners listeners;
   for (const std::uint8_t family : {AF_INET, AF_INET6}) {
     const inet_diag_req_v2 wanted{
         .sdiag_family = family, .sdiag_protocol = IPPROTO_TCP, .idiag_states = 1U << TCP_LISTEN};
     ask_kernel(kernel, wanted, NLM_F_DUMP, [&](const inet_diag_msg& socket) {
-      if (takes_local_calls(socket)) listeners.emplace(socket.idiag_inode, ntohs(socket.id.idiag_sport));
+      if (takes_local_calls(socket)) take(socket, ntohs(socket.id.idiag_sport));
     });
   }
+}
+
+}  // namespace
+
+Listeners local_listeners() {
+  Listeners listeners;
+  for_each_local_listener(
+      [&](const inet_diag_msg& socket, std::uint16_t port) { listeners.emplace(socket.idiag_inode, port); });
   return listeners;
+}
+
+std::optional<uid_t> user_who_listens_on(std::uint16_t port) {
+  std::optional<uid_t> user;
+  for_each_local_listener([&](const inet_diag_msg& socket, std::uint16_t on) {
+    if (on == port) user = socket.idiag_uid;
+  });
+  return user;
 }
 
 std::set<std::uint64_t> sockets_of(const std::filesystem::path& process) {

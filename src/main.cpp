@@ -67,7 +67,14 @@ ExitCode start(const std::vector<std::string>& arguments) {
 
   Descriptor further_starts = listen_for_further_starts();
   // Whoever gives options wants an agent of his own.
-  if (further_starts.get() < 0 && arguments.empty() && show_running_instance()) return ended;
+  const auto running =
+      further_starts.get() < 0 && arguments.empty() ? show_running_instance() : RunningInstance::none;
+  if (running == RunningInstance::shows_its_window) return ended;
+  if (running == RunningInstance::another_users) {
+    complain(
+        "Một người dùng khác của máy này đang mở Direr. Hãy thoát Direr ở phiên của người đó, rồi mở lại.");
+    return not_started;
+  }
 
   if (const auto joined = join_desktop_session(); !joined) {
     complain("Direr requires an active GTK desktop session: {}", joined.error().message);

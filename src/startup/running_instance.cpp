@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "foundation/descriptor.hpp"
+#include "net/kernel_sockets.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -39,17 +40,19 @@ bool send_all(int socket, std::string_view message) {
 
 }  // namespace
 
-bool show_running_instance(std::uint16_t port) {
+RunningInstance show_running_instance(std::uint16_t port) {
+  if (user_who_listens_on(port).value_or(geteuid()) != geteuid()) return RunningInstance::another_users;
+
   const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   // The send time limit holds for the connection too.
   if (::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &TIME_LIMIT, sizeof TIME_LIMIT) != 0 ||
       !connect_to_loopback(socket.get(), port) || !send_all(socket.get(), "show-window"))
-    return false;
+    return RunningInstance::none;
   // The agent hangs up when it has read that. Until then it must be able to see who calls.
   char nothing = 0;
   ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &TIME_TO_HEAR, sizeof TIME_TO_HEAR);
   std::ignore = ::recv(socket.get(), &nothing, sizeof nothing, 0);
-  return true;
+  return RunningInstance::shows_its_window;
 }
 
 }  // namespace vezuz_izev

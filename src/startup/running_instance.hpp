@@ -4,8 +4,13 @@
 
 namespace vezuz_izev {
 
-// Asks an agent that runs already to bring its window forward. False where none could be reached; it takes
-// two seconds at most.
-bool show_running_instance(std::uint16_t port = 20004);
+enum class RunningInstance {
+  none,  // could be reached
+  shows_its_window,
+  another_users,  // all people of a machine share its ports, so there is no place for a second agent
+};
+
+// Asks an agent that runs already to bring its window forward. It takes two seconds at most.
+RunningInstance show_running_instance(std::uint16_t port = 20004);
 
 }  // namespace vezuz_izev

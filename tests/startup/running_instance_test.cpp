@@ -1,6 +1,7 @@
 #include "startup/running_instance.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/socket.h>
 
 #include <thread>
@@ -12,10 +13,12 @@
 namespace vezuz_izev {
 namespace {
 
+using enum RunningInstance;
+
 TEST(RunningInstance, is_asked_to_show_its_window) {
   auto socket = BoundSocket::open("127.0.0.1", 0);
   ASSERT_TRUE(socket);
-  EXPECT_TRUE(show_running_instance(socket->port()));  // nobody has read the words yet
+  EXPECT_EQ(show_running_instance(socket->port()), shows_its_window);  // nobody has read the words yet
 
   const Descriptor listener = socket->release();
   const Descriptor connection(accept(listener.get(), nullptr, nullptr));
@@ -29,14 +32,24 @@ TEST(RunningInstance, is_asked_only_while_it_has_a_window) {
   std::jthread window(signer_instance_activation, listen_for_further_starts(),
                       std::make_shared<UiCommandQueue>());
   EXPECT_LT(listen_for_further_starts().get(), 0) << "two agents would share the ports between them";
-  EXPECT_TRUE(show_running_instance());
+  EXPECT_EQ(show_running_instance(), shows_its_window);
   window = {};
-  EXPECT_FALSE(show_running_instance());
+  EXPECT_EQ(show_running_instance(), none);
 }
 
 TEST(RunningInstance, may_not_be_there) {
   const std::uint16_t port = BoundSocket::open("127.0.0.1", 0)->port();
-  EXPECT_FALSE(show_running_instance(port));
+  EXPECT_EQ(show_running_instance(port), none);
+}
+
+// Else the second person at a machine would start nothing, and raise a window that only the first one sees.
+TEST(RunningInstance, may_be_another_users) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can play several users";
+  setfsuid(4321);  // to the kernel, the socket is that user's
+  const auto socket = BoundSocket::open("127.0.0.1", 0);
+  setfsuid(0);
+  ASSERT_TRUE(socket);
+  EXPECT_EQ(show_running_instance(socket->port()), another_users);
 }
 
 }  // namespace
