@@ -139,6 +139,7 @@ bool focus_was_moved() {
 void return_focus() {
   layers[top].focus_moved = false;
   waiting.reset();
+  ImGui::ClearActiveID();
 }
 
 const std::optional<Keystroke>& waiting_keystroke() {

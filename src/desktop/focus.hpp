@@ -37,7 +37,8 @@ const std::optional<Keystroke>& waiting_keystroke();  // for the control that ha
 
 // Where the layer being drawn has its focus until Tab moves it. To be said in each frame before that control.
 void open_focus_at(int control);
-// Of the top layer. When its focus returns to where it opened, the keystroke that waits is forgotten.
+// Of the top layer. When its focus returns to where it opened, the keystroke that waits is forgotten, and so
+// is a button that is held down.
 bool focus_was_moved();
 void return_focus();
 

@@ -130,6 +130,19 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* handle() const { return window_; }
   void forget_picture() { shown_picture_ = 0; }
 
+  void follow_pointer(const SDL_Event& event) {
+    const auto place = [this](const auto& at) {
+      pointer_ = at.windowID ? std::optional(ImVec2(static_cast<float>(at.x), static_cast<float>(at.y)))
+                             : std::nullopt;
+    };
+    if (event.type == SDL_MOUSEMOTION) place(event.motion);
+    if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) {
+      place(event.button);
+      if (event.button.button == SDL_BUTTON_LEFT) button_is_down_ = event.type == SDL_MOUSEBUTTONDOWN;
+    }
+    if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_LEAVE) pointer_.reset();
+  }
+
   void run_frame(DesktopApp& app) {
     for (int tries = 0; tries < MOST_FRAME_TRIES; ++tries) {
       begin_frame(app);
@@ -187,12 +200,10 @@ class NativeWindow final : public DesktopShell {
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
     io.DisplayFramebufferScale = {1, 1};
-    // ImGui asks for the pointer's place on the screen, which some X servers don't keep up to date.
-    int x = 0, y = 0;
-    SDL_GetMouseState(&x, &y);
-    io.MousePos = SDL_GetMouseFocus() == window_
-                      ? ImVec2(static_cast<float>(x) * density, static_cast<float>(y) * density)
-                      : ImVec2(-FLT_MAX, -FLT_MAX);
+    // Of the event that is being handled. ImGui asks for what holds now, which may be another button by then.
+    io.MousePos =
+        pointer_ ? ImVec2(pointer_->x * density, pointer_->y * density) : ImVec2(-FLT_MAX, -FLT_MAX);
+    io.MouseDown[ImGuiMouseButton_Left] = button_is_down_;
     ImGui::NewFrame();
   }
 
@@ -201,6 +212,8 @@ class NativeWindow final : public DesktopShell {
   std::unique_ptr<Tray> tray_;
   bool fills_screen_ = false;
   bool hidden_ = true;
+  std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
+  bool button_is_down_ = false;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
 };
@@ -248,6 +261,8 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   }
   if (event.type == SDL_MOUSEBUTTONDOWN) app.input_guard.note_click();
   ImGui_ImplSDL2_ProcessEvent(&event);
+  window.follow_pointer(event);
+  if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) window.run_frame(app);
 }
 
 bool input_waits() {

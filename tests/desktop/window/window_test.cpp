@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gio/gio.h>
 #include <gtest/gtest.h>
 
@@ -178,7 +179,7 @@ TEST_F(Window, leaves_room_for_its_frame) {
 
 TEST_F(Window, shows_a_dialog_with_letters_that_it_has_not_drawn_before) {
   run([&] {
-    auto receiver = ask({.content = "Thanh toán 100.000 ₫"});
+    auto receiver = ask({.content = "Hóa đơn № 7"});
     EXPECT_TRUE(wait_until([] { return pixels_on_screen(palette::ACCEPT) > 5000; }));
     EXPECT_GT(pixels_on_screen(palette::DIALOG_HEADING), 100) << "there are no letters";
   });
@@ -201,6 +202,26 @@ TEST_F(Window, takes_no_key_just_after_it_was_raised_or_got_the_focus) {
       return !something_takes_keys();
     };
     EXPECT_TRUE(wait_until(focus));
+  });
+}
+
+TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
+  run([&] {
+    auto share = ask({.kind = ConfirmationKind::remote_pairing});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    const auto move_to = [](const Shade& button) {
+      const auto [x, y] = testing::place_on_screen(button);
+      return fmt::format(" mousemove {} {}", x, y);
+    };
+    const std::string refuse = move_to(palette::REFUSE), accept = move_to(palette::ACCEPT);
+    const auto while_the_window_stands_still = [](const std::string& hand) {
+      shell(fmt::format("kill -STOP {0}; xdotool{1}; kill -CONT {0}", getpid(), hand));
+    };
+    while_the_window_stands_still(accept + " mousedown 1" + refuse + " mouseup 1");
+    while_the_window_stands_still(refuse + " mousedown 1" + accept + " mouseup 1");
+    while_the_window_stands_still(refuse + " click 1" + accept);
+    const auto answer = answer_of(share);
+    EXPECT_TRUE(answer && !answer->approved);
   });
 }
 
