@@ -124,6 +124,11 @@ std::string_view pin_note(ConfirmationKind kind) {
   }
 }
 
+void ask_for_pin_again(PendingDialog& dialog) {
+  dialog.pin = LineEditor(LONGEST_PIN);
+  dialog.pin_was_cut = true;
+}
+
 bool can_accept(const PendingDialog& dialog) {
   return (!dialog.request.pin_required || pin_length_is_valid(dialog)) &&
          (dialog.request.choices.empty() || dialog.selected_choice);

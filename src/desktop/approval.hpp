@@ -13,6 +13,7 @@ struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
   LineEditor pin{LONGEST_PIN};
+  bool pin_was_cut = false;  // its first characters may have been typed elsewhere
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;
@@ -46,6 +47,8 @@ std::string_view timestamp_note(bool configured, bool checked);
 bool pin_length_is_valid(const PendingDialog& dialog);
 std::string_view pin_label(ConfirmationKind kind);
 std::string_view pin_note(ConfirmationKind kind);
+
+void ask_for_pin_again(PendingDialog& dialog);
 
 bool can_accept(const PendingDialog& dialog);
 std::string_view accept_label(const ConfirmationRequest& request);

@@ -192,6 +192,47 @@ void cancel_request(DesktopApp& app, const std::string& id) {
   });
 }
 
+void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
+  InputGuard& guard = app.input_guard;
+  redo_frame();  // the next key finds the next dialog there
+  if (decision == Decision::approve && dialog.request.pin_required && !guard.pin_is_whole()) {
+    guard.end_typing();
+    return ask_for_pin_again(dialog);
+  }
+  // Without a PIN the second half of a double click would be a whole approval.
+  if (decision == Decision::approve && !guard.top_has_been_seen()) return;
+  guard.note_answer(decision == Decision::refuse || ImGui::IsMouseReleased(ImGuiMouseButton_Left));
+  app.approvals.decide(decision);
+}
+
+// For what lies on top. `counts` tells it of a key that neither writes nor refuses.
+bool is_meant(DesktopApp& app, const Keystroke& keystroke, bool counts) {
+  InputGuard& guard = app.input_guard;
+  const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+  // A refusal does no harm.
+  if (is_key(keystroke, Key::escape)) return guard.admit_escape() && (counts || approval);
+
+  const bool wants_pin = approval && approval->request.pin_required;
+  // The space bar opens a list, after which a PIN is asked for.
+  const bool opens_list = approval && !wants_pin && !approval->request.choices.empty();
+  const bool writes = is_key(keystroke, Key::space) ? !focus_was_moved() && !opens_list
+                                                    : !std::holds_alternative<Key>(keystroke);
+  const bool enters = is_key(keystroke, Key::enter) && !focus_was_moved();
+  if (wants_pin && (writes || (enters && approval->pin.length() > 0))) {
+    guard.note_pin_key(approval->pin.length() == 0);
+    return true;
+  }
+  const bool ends_other_text = enters && guard.end_typing();
+  if (writes) guard.note_other_text();
+  // Nobody writes to a dialog that has no place for it, and an Enter belongs to the text before it.
+  if (approval && !wants_pin && (writes || ends_other_text)) {
+    guard.start_anew();
+    return_focus();
+    return false;
+  }
+  return counts;
+}
+
 void draw_layers(DesktopApp& app) {
   begin_layers(app.input_guard.keys_count());
   const MainWindowActions actions = draw_main_window(app);
@@ -212,8 +253,7 @@ void draw_layers(DesktopApp& app) {
     return_focus();
     redo_frame();
   }
-  // Without a PIN the second half of a double click would be a whole approval.
-  if (decision != Decision::approve || app.input_guard.top_has_been_seen()) app.approvals.decide(decision);
+  if (decision != Decision::none) take_decision(app, *dialog, decision);
 }
 
 }  // namespace
@@ -261,20 +301,8 @@ void update_desktop_app(DesktopApp& app) {
 }
 
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
-  const bool admitted = app.input_guard.admit_key();
-  if (!keystroke || !app.window_visible) return;
-  const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
-  if (!admitted && !(approval && is_key(*keystroke, Key::escape))) return;  // a refusal does no harm
-
-  // Nobody writes to a dialog that has no place for it. But the space bar opens a list, after which a PIN is
-  // asked for.
-  const bool opens_list = approval && !approval->request.choices.empty();
-  const bool writes = is_key(*keystroke, Key::space) ? !focus_was_moved() && !opens_list
-                                                     : !std::holds_alternative<Key>(*keystroke);
-  if (approval && !approval->request.pin_required && writes) {
-    app.input_guard.start_anew();
-    return return_focus();
-  }
+  const bool counts = app.input_guard.admit_key();
+  if (!keystroke || !app.window_visible || !is_meant(app, *keystroke, counts)) return;
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
 }

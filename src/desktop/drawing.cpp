@@ -254,7 +254,7 @@ Pressable clickable(int id, ImVec2 size) {
 
 Pressable pressable(int id, ImVec2 size, float radius) {
   Pressable place = clickable(id, size);
-  if (!offer_focus(place.id)) return place;
+  if (!offer_focus(place.id) || !keys_count()) return place;
   focus_ring(place.corner, place.opposite, radius);
   place.pressed |= take_key(Key::enter) || take_key(Key::space);
   return place;

@@ -113,7 +113,7 @@ bool offer_focus(ImGuiID control) {
   LayerState* layer = layer_being_drawn();
   if (!layer) return false;
   layer->controls.push_back(control);
-  if (layer != &layers[top] || layer->focused != control || !counting) return false;
+  if (layer != &layers[top] || layer->focused != control) return false;
   if (scroll_to_focus) {
     ImRect surroundings(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
     surroundings.Expand({0, pt(36)});

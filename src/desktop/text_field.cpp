@@ -69,7 +69,7 @@ bool pin_field(int id, LineEditor& pin, std::string_view hint) {
     return field.corner.x + pt(MARGIN) + pt(DOT_STEP) * static_cast<float>(position);
   };
   if (field.pressed) place_cursor_at_pointer(pin, gap_before);
-  draw_field(field, pin, gap_before, focused);
+  draw_field(field, pin, gap_before, focused && keys_count());
   if (pin.length() == 0)
     draw_text({gap_before(0) + pt(6), middle_of(field)}, hint, {.size = 17, .colour = palette::DIALOG_NOTE});
   for (std::size_t i = 0; i < pin.length(); ++i)
@@ -93,7 +93,7 @@ bool text_field(int id, LineEditor& line, float width, float height) {
     return field.corner.x + pt(MARGIN) - hidden + width_before(position);
   };
   if (field.pressed) place_cursor_at_pointer(line, gap_before);
-  draw_field(field, line, gap_before, focused);
+  draw_field(field, line, gap_before, focused && keys_count());
   ImGui::PushClipRect({field.corner.x + pt(4), field.corner.y}, {field.opposite.x - pt(4), field.opposite.y},
                       true);
   draw_text({gap_before(0), middle_of(field)}, line.text(), LETTERS);

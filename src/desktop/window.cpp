@@ -259,7 +259,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       app.input_guard.window_got_focus();
     }
   }
-  if (event.type == SDL_MOUSEBUTTONDOWN) app.input_guard.note_click();
+  if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);
   window.follow_pointer(event);
   if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) window.run_frame(app);

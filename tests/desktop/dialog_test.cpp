@@ -215,6 +215,7 @@ TEST_F(Dialogs, without_a_pin_do_not_take_a_sentence_for_an_answer) {
   for (const char* word : {"xin", "chào", "anh"}) {
     press(Key::space);
     type(word);
+    rest();
     press(Key::enter);
   }
   rest();
@@ -245,51 +246,39 @@ TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
   EXPECT_EQ(next_frame_time(app), now + 1s) << "the cursor still blinks, or the spinner below turns";
 }
 
-TEST_F(Dialogs, take_no_key_but_escape_until_the_keyboard_has_been_quiet) {
-  auto receiver = ask({.pin_required = true});
-  for (const char* word : {"chat", "goes", "on", "and", "on"}) {
+TEST_F(Dialogs, without_a_pin_take_no_key_but_escape_until_the_keyboard_has_been_quiet) {
+  const ConfirmationRequest request{.kind = ConfirmationKind::pkcs11_signing};
+  auto receiver = ask(request);
+  for (int i = 0; i < 5; ++i) {
     rest(499ms);
-    type(word);
+    press(Key::enter);
   }
+  EXPECT_TRUE(find(palette::FOCUS).empty()) << "it looks as if it took keys";
+  now += 5s;  // the window's thread was held up, and keys have piled up meanwhile
   press(Key::enter);
   EXPECT_EQ(outcome(receiver), "open");
-  EXPECT_TRUE(find(palette::FOCUS).empty()) << "it looks as if it took keys";
-
-  now += 5s;  // the window's thread was held up, and keys have piled up meanwhile
-  type("late");
   rest();
-  type("12");
-  app.input_guard.start_anew();
-  type("more");
   press(Key::enter);
-  rest();
-  type("34");
-  press(Key::enter);
-  EXPECT_EQ(outcome(receiver), "approved 1234");
+  EXPECT_EQ(outcome(receiver), "approved");
 
-  auto refused = ask({.pin_required = true});
+  auto refused = ask(request);
   press(Key::escape);
   EXPECT_EQ(outcome(refused), "refused");
 }
 
-TEST_F(Dialogs, do_not_take_keys_that_were_meant_for_the_one_before) {
-  for (const bool page_goes : {true, false}) {
-    auto first = std::make_optional(ask({.id = "first", .pin_required = true}));
-    auto second = ask({.pin_required = true});
-    rest();
-    type("12");
-    if (page_goes)
-      first.reset();
-    else
-      app.ui_commands->send(DismissConfirmation{"first"});
-    draw();
-    type("3456");
-    press(Key::enter);
+TEST_F(Dialogs, are_refused_one_at_a_time) {
+  const std::function<void()> ways[] = {[this] { press(Key::escape); }, [this] { click(palette::REFUSE); }};
+  for (const auto& refuse : ways) {
+    auto first = ask({.pin_required = true}), second = ask({.pin_required = true});
+    refuse();
+    rest(130ms);
+    refuse();
+    EXPECT_EQ(outcome(first), "refused");
     EXPECT_EQ(outcome(second), "open");
+    rest(500ms);
+    refuse();
+    EXPECT_EQ(outcome(second), "refused");
     rest();
-    type("9876");
-    press(Key::enter);
-    EXPECT_EQ(outcome(second), "approved 9876");
   }
 }
 
@@ -332,21 +321,8 @@ TEST_F(Dialogs, take_the_click_that_gives_their_window_the_focus_but_none_soon_a
     rest();
     app.input_guard.window_got_focus();
     if (!same_click) app.input_guard.note_quiet(now);
-    app.input_guard.note_click();
     click(palette::ACCEPT);
     EXPECT_EQ(outcome(receiver), same_click ? "approved" : "open");
-  }
-}
-
-TEST_F(Dialogs, take_the_pin_of_who_clicks_on_what_has_been_seen_and_types_at_once) {
-  for (const bool seen : {true, false}) {
-    auto receiver = ask({.pin_required = true});
-    if (seen) rest();
-    app.input_guard.window_got_focus();
-    app.input_guard.note_click();
-    type("1234");
-    press(Key::enter);
-    EXPECT_EQ(outcome(receiver), seen ? "approved 1234" : "open");
   }
 }
 

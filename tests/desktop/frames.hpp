@@ -66,7 +66,7 @@ class Frames : public ::testing::Test {
   }
 
   // Nobody touches anything for that long.
-  void rest(std::chrono::milliseconds time = InputGuard::PAUSE) {
+  void rest(std::chrono::milliseconds time = InputGuard::CALM) {
     draw();
     app.input_guard.note_quiet(now);
     app.input_guard.note_quiet(now += time);
@@ -87,6 +87,7 @@ class Frames : public ::testing::Test {
     ASSERT_FALSE(box.empty());
     ImGui::GetIO().MousePos = {(box.corner.x + box.opposite.x) / 2, box.opposite.y - 4};
     draw();
+    if (!app.input_guard.admit_click()) return;
     for (const bool down : {true, false}) {
       ImGui::GetIO().MouseDown[0] = down;
       draw();

@@ -1,0 +1,117 @@
+#include "tests/desktop/frames.hpp"
+
+// What hands do before, in and after a dialog, at their own rhythm.
+namespace vezuz_izev {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Plays a scene that is written down letter by letter:
+//
+//   digits      typed, as "<" (Backspace) and "|" (Enter) are
+//   .  -  =     the hands rest for 0.25 s, 0.6 s, 2 s
+//   ?           a dialog comes that wants a PIN
+//   ^           the same, and its window takes the focus from another program
+//   !           a dialog comes that wants no PIN
+//   @           a click from another program into the window
+//   x           the website of the dialog on top goes
+class Typing : public Frames {
+ protected:
+  void play(std::string_view scene) {
+    constexpr auto BETWEEN_KEYS = 80ms;
+    for (const char step : scene) switch (step) {
+        case '.':
+        case '-':
+        case '=':
+          rest(step == '.' ? 250ms : step == '-' ? 600ms : 2000ms);
+          break;
+        case '^':
+          shell.covered = true;
+          [[fallthrough]];
+        case '?':
+        case '!':
+          asked_.push_back(ask({.id = std::to_string(asked_.size()),
+                                .pin_required = step != '!',
+                                .kind = ConfirmationKind::pkcs11_signing}));
+          if (std::exchange(shell.covered, false)) app.input_guard.window_got_focus();
+          break;
+        case '@':
+          app.input_guard.window_got_focus();
+          rest(70ms);
+          app.input_guard.admit_click();
+          break;
+        case 'x':
+          app.ui_commands->send(DismissConfirmation{app.approvals.current()->request.id});
+          draw();
+          break;
+        case '|':
+        case '<':
+          rest(BETWEEN_KEYS);
+          take_keystroke(app, step == '|' ? Keystroke(Key::enter) : Edit{EditKey::backspace});
+          draw();
+          break;
+        default:
+          rest(BETWEEN_KEYS);
+          take_keystroke(app, std::nullopt);  // the key itself, before what it writes
+          type({&step, 1});
+      }
+  }
+
+  // What was agreed to, in the order of the dialogs.
+  std::string approvals() {
+    std::string approvals;
+    for (Receiver& receiver : std::exchange(asked_, {}))
+      if (const std::string end = outcome(receiver); end.starts_with("approved"))
+        approvals += (approvals.empty() ? "" : ", ") + end;
+    draw();
+    return approvals;
+  }
+
+ private:
+  std::vector<Receiver> asked_;
+};
+
+TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
+  struct Scene {
+    const char* what;
+    const char* steps;
+    const char* approvals;
+  };
+  const Scene scenes[] = {
+      {"a PIN, calmly, in a dialog that has just come", "^=1234-5678|", "approved 12345678"},
+      {"a PIN as soon as the dialog is there", "?12345678|", "approved 12345678"},
+      {"PINs for a line of dialogs, at any rhythm", "???12345678|.1234-5678|12345678|",
+       "approved 12345678, approved 12345678, approved 12345678"},
+      {"a PIN begun before the dialog, then once more", "123?45678|12345678|", "approved 12345678"},
+      {"a PIN begun before the dialog, with a rest", "1234?=5678|.12345678|", "approved 12345678"},
+      {"a PIN typed whole before the dialog, then once more", "12345678|?12345678|", "approved 12345678"},
+      {"a PIN after text that was long ago", "12^=12345678|", "approved 12345678"},
+      {"a PIN begun in a dialog that has gone", "??12x=345678|12345678|", "approved 12345678"},
+      {"lines for another program", "^67890|12345|-12345|.1-2-3-4-5|", ""},
+      {"a line for another program, with a rest", "^67=890|", ""},
+      {"a PIN after what was meant for another program", "^67=<<12345678|", "approved 12345678"},
+      {"a PIN, when the window takes the focus in the middle", "?=1234^5678|", ""},
+      {"a PIN, but Enter for another program", "?=1234^|", ""},
+      {"a PIN after a click on a dialog that had been in sight", "?=@12345678|", "approved 12345678"},
+      {"text after a click that was aimed at another program", "^@12345678|", ""},
+      {"Enter, calmly", "!=|", "approved"},
+      {"Enter after a line that was begun before the dialog", "12!=|", ""},
+      {"Enter after a line that was begun in the dialog", "!=12=|", ""},
+  };
+  for (const auto& [what, steps, expected] : scenes) {
+    play(steps);
+    EXPECT_EQ(approvals(), expected) << what << ": " << steps;
+    press(Key::enter);
+    rest(2s);
+  }
+}
+
+TEST_F(Typing, says_why_the_field_is_empty_again) {
+  play("12?345678");
+  EXPECT_FALSE(shows("hãy nhập lại cả mã"));
+  play("|");
+  EXPECT_TRUE(shows("Mã PIN có thể thiếu phần đầu, hãy nhập lại cả mã."));
+}
+
+}  // namespace
+}  // namespace vezuz_izev
