@@ -1,5 +1,7 @@
 #include "document-signing/cms.hpp"
 
+#include <algorithm>
+
 #include "foundation/der.hpp"
 
 namespace vezuz_izev {
@@ -38,6 +40,23 @@ Bytes signed_attributes(const Certificate& signer, const Sha256& content_digest,
   return der::set_of(std::move(attributes));
 }
 
+Bytes identifier_of(const Certificate& signer) {
+  return der::sequence({signer.issuer_der(), signer.serial_der()});
+}
+
+// What stands inside the next value with this tag; empty when there is none.
+ByteView inside_next(ByteView& values, std::uint8_t tag) {
+  while (const auto value = der::take(values))
+    if (value->tag == tag) return value->content;
+  return {};
+}
+
+bool contains(ByteView values, ByteView wanted) {
+  while (const auto value = der::take(values))
+    if (std::ranges::equal(value->whole, wanted)) return true;
+  return false;
+}
+
 }  // namespace
 
 CmsSignedData::CmsSignedData(const Certificate& signer, const Sha256& content_digest,
@@ -70,14 +89,30 @@ Bytes CmsSignedData::build(ByteView signature, ByteView timestamp_token) const {
           ? Bytes()
           : der::implicit_tag(1, der::set_of({attribute(SIGNATURE_TIMESTAMP, timestamp_token)}));
   const Bytes signer_info =
-      der::sequence({version, der::sequence({signer_.issuer_der(), signer_.serial_der()}), digest_algorithm,
-                     attributes, signature_algorithm, der::octet_string(signature), unsigned_attributes});
+      der::sequence({version, identifier_of(signer_), digest_algorithm, attributes, signature_algorithm,
+                     der::octet_string(signature), unsigned_attributes});
 
   const Bytes content = content_ ? der::explicit_tag(0, {der::octet_string(*content_)}) : Bytes();
   const Bytes signed_data = der::sequence(
       {version, der::set_of({digest_algorithm}), der::sequence({der::object_identifier(DATA), content}),
        der::explicit_tag(0, {signer_.der()}), der::set_of({signer_info})});
   return der::sequence({der::object_identifier(SIGNED_DATA), der::explicit_tag(0, {signed_data})});
+}
+
+// By our own hand, because OpenSSL refuses some people's certificates.
+bool cms_is_signed_by(const Certificate& signer, ByteView structure, const Sha256& content_digest) {
+  ByteView content_info = inside_next(structure, der::SEQUENCE);
+  ByteView content = inside_next(content_info, der::CONTEXT);
+  ByteView signed_data = inside_next(content, der::SEQUENCE);
+  const ByteView certificates = inside_next(signed_data, der::CONTEXT);
+  ByteView signer_infos = inside_next(signed_data, der::SET);
+  ByteView signer_info = inside_next(signer_infos, der::SEQUENCE);
+  const bool names_signer = contains(signer_info, identifier_of(signer));
+  const ByteView attributes = inside_next(signer_info, der::CONTEXT);
+  const ByteView signature = inside_next(signer_info, der::OCTET_STRING);
+  return names_signer && contains(certificates, signer.der()) &&
+         contains(attributes, attribute(MESSAGE_DIGEST, der::octet_string(content_digest))) &&
+         signer.verifies(DigestKind::sha256, sha256(der::value(der::SET, {attributes})), signature);
 }
 
 }  // namespace vezuz_izev

@@ -37,4 +37,8 @@ class CmsSignedData {
   Sha256 digest_to_sign_;
 };
 
+// Whether a structure of that kind names this signer, carries its certificate, and holds its signature of a
+// content with this digest.
+bool cms_is_signed_by(const Certificate& signer, ByteView structure, const Sha256& content_digest);
+
 }  // namespace vezuz_izev

@@ -58,12 +58,22 @@ SignatureDictionary signature_dictionary(const PdfSignatureOptions& options) {
   return dictionary;
 }
 
-Sha256 signed_digest(const PreparedPdf& pdf) {
-  const ByteView document = pdf.document;
+Sha256 signed_digest(ByteView document, std::size_t contents_offset, std::size_t contents_length) {
   RunningSha256 digest;
-  digest.add(document.first(pdf.contents_offset));
-  digest.add(document.subspan(pdf.contents_offset + pdf.contents_length));
+  digest.add(document.first(contents_offset));
+  digest.add(document.subspan(contents_offset + contents_length));
   return digest.finish();
+}
+
+// Where the signature's own digits stand, when it leaves out nothing else.
+std::optional<std::size_t> only_gap(const PdfDictionary& signature, std::string_view document) {
+  const std::string_view contents = signature["/Contents"];
+  std::string_view range = pdf_array_items(signature["/ByteRange"]);
+  const auto next = [&] { return static_cast<std::size_t>(pdf_integer(take_pdf_value(range)).value_or(-1)); };
+  const std::size_t start = next(), gap = next(), after = next(), rest = next();
+  const bool is_whole = start == 0 && gap < document.size() && document.data() + gap == contents.data() &&
+                        after == gap + contents.size() && rest == document.size() - after;
+  return is_whole ? std::optional(gap) : std::nullopt;
 }
 
 }  // namespace
@@ -113,7 +123,8 @@ Result<> sign_prepared_pdf(PreparedPdf& pdf, const Certificate& signer, const Si
   // PAdES takes the time from the document or from a timestamp, and wants the certificate's hash signed.
   const CmsOptions profile = pdf.pkcs7_detached ? CmsOptions{.signing_time = pdf.signing_time}
                                                 : CmsOptions{.names_certificate_hash = true};
-  const CmsSignedData cms = CmsSignedData::detached(signer, signed_digest(pdf), profile);
+  const CmsSignedData cms = CmsSignedData::detached(
+      signer, signed_digest(pdf.document, pdf.contents_offset, pdf.contents_length), profile);
   const Result<Bytes> signature = sign(cms.digest_to_sign());
   if (!signature) return pass_on(signature);
   if (!signer.verifies(DigestKind::sha256, cms.digest_to_sign(), *signature))
@@ -132,6 +143,22 @@ Result<> sign_prepared_pdf(PreparedPdf& pdf, const Certificate& signer, const Si
   std::ranges::copy(hex_upper(structure),
                     pdf.document.begin() + static_cast<std::ptrdiff_t>(pdf.contents_offset + 1));
   return {};
+}
+
+bool pdf_is_signed_by(const Certificate& signer, ByteView pdf, std::size_t original_size) {
+  const std::string_view text = as_text(pdf);
+  auto file = PdfFile::open(text);
+  if (!file) return false;
+  const PdfForm form = PdfForm::read(*file, file->dictionary(file->trailer()["/Root"]), "");
+  for (const std::string_view value : form.signatures) {
+    const PdfDictionary signature = file->dictionary(value);
+    const auto gap = only_gap(signature, text);
+    if (!gap || *gap < original_size) continue;
+    const std::string_view contents = signature["/Contents"];
+    const auto structure = decode_hex(contents.substr(1, contents.size() - 2));
+    return structure && cms_is_signed_by(signer, *structure, signed_digest(pdf, *gap, contents.size()));
+  }
+  return false;
 }
 
 }  // namespace vezuz_izev

@@ -60,4 +60,8 @@ using SignDigest = std::function<Result<Bytes>(const Sha256& digest)>;
 Result<> sign_prepared_pdf(PreparedPdf& pdf, const Certificate& signer, const SignDigest& sign,
                            const TimestampAuthority* timestamps = nullptr);
 
+// Whether the document shows a signature of `signer` that stands behind the first `original_size` bytes and
+// covers everything but itself. For documents that come back from elsewhere.
+bool pdf_is_signed_by(const Certificate& signer, ByteView pdf, std::size_t original_size);
+
 }  // namespace vezuz_izev

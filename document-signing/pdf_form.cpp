@@ -50,7 +50,7 @@ PdfForm PdfForm::read(PdfFile& file, const PdfDictionary& catalog, std::string_v
     const bool is_signature = type.empty() ? open.back().is_signature : is_pdf_name(type, "/Sig");
     const bool is_signed = is_signature && !file.dictionary(field["/V"]).empty();
     if (is_signed) {
-      form.has_signature = true;
+      form.signatures.push_back(field["/V"]);
       if (pdf_integer(file.resolve(file.dictionary(field["/Lock"])["/P"])) == NO_CHANGES)
         form.forbids_changes = true;
     }

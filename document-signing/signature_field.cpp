@@ -104,7 +104,7 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
   // Viewers that are asked to draw all fields anew draw the stamp as nothing. But other fields may show their
   // values only then, and earlier signers agreed to the form as it is.
   const bool draws_anew =
-      !form["/NeedAppearances"].empty() && (document.form.has_signature || !shows_only_signatures(document));
+      !form["/NeedAppearances"].empty() && (!document.form.signatures.empty() || !shows_only_signatures(document));
   const std::string text =
       update.changed(form, {{"/Fields", fields},
                             {"/SigFlags", std::to_string(flags)},

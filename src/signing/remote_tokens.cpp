@@ -1,5 +1,6 @@
 #include "signing/remote_tokens.hpp"
 
+#include "document-signing/pdf.hpp"
 #include "foundation/certificate.hpp"
 #include "signing/origins.hpp"
 
@@ -21,6 +22,23 @@ bool comes_from(const TokenCertificateEntry& token, const Sha256& digest, const 
   const auto certificate = Certificate::parse(token.certificate_der);
   return signature.signer_fingerprint == token.certificate_fingerprint && certificate &&
          certificate->verifies(DigestKind::sha256, digest, signature.signature);
+}
+
+// What was sent, in a few bytes: a document may be large, and the person may take their time.
+struct SentDocument {
+  std::size_t size;
+  Sha256 digest;
+};
+
+Result<SignedPdf> checked(SignedPdf document, const TokenCertificateEntry& token, const SentDocument& sent) {
+  if (document.certificate.sha256_fingerprint != token.certificate_fingerprint)
+    return failure("certificate_mismatch", std::string(REMOTE_PDF_CERTIFICATE_CHANGE));
+  const ByteView pdf = document.pdf;
+  const auto certificate = Certificate::parse(token.certificate_der);
+  if (!certificate || pdf.size() < sent.size || sha256(pdf.first(sent.size)) != sent.digest ||
+      !pdf_is_signed_by(*certificate, pdf, sent.size))
+    return failure("document_signing_failed", "the other machine did not return the document signed");
+  return document;
 }
 
 }  // namespace
@@ -98,10 +116,11 @@ Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry,
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
   if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
+  const SentDocument sent{request.pdf.size(), sha256(request.pdf)};
   auto document = co_await grant->session->sign_pdf(std::move(request));
-  if (document && document->certificate.sha256_fingerprint != grant->token.certificate_fingerprint)
-    co_return failure("certificate_mismatch", std::string(REMOTE_PDF_CERTIFICATE_CHANGE));
-  co_return document;
+  if (!document) co_return pass_on(document);
+  co_return co_await run_blocking([document = std::move(*document), token = std::move(grant->token),
+                                   sent]() mutable { return checked(std::move(document), token, sent); });
 }
 
 }  // namespace vezuz_izev

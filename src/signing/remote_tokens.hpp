@@ -81,9 +81,10 @@ struct RemoteGrant {
 Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,
                                              const std::string& token_id);
 
-// `request.holder_token_id` is filled in here. The registry must outlive the call. A result that names
-// another certificate than the token's, or a digest's signature that does not verify with it, gives
-// `certificate_mismatch`.
+// `request.holder_token_id` is filled in here. The registry must outlive the call. The other machine is not
+// believed: a result that names another certificate than the token's, or a digest's signature that does not
+// verify with it, gives `certificate_mismatch`, and anything but the document with its signature
+// `document_signing_failed`.
 Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,
                                                    RemoteDigestRequest request);
 Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry, std::string token_id,

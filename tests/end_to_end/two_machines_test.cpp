@@ -59,15 +59,6 @@ Task<WebSocket> open_from_a_portal(Bytes localhost_certificate) {
       .value();
 }
 
-Bytes largest_pdf() {
-  const auto with_filling = [](std::size_t size) {
-    return sample_pdf({.more_objects = {fmt::format("<</Length {}>>\nstream\n{}\nendstream", size,
-                                                    std::string(size, 'x'))}});
-  };
-  const std::size_t guess = LARGEST_PDF - 4096;
-  return with_filling(guess + LARGEST_PDF - with_filling(guess).size());
-}
-
 class TwoMachines : public ::testing::Test {
  protected:
   void TearDown() override {
@@ -148,7 +139,7 @@ TEST_F(TwoMachines, a_program_and_a_portal_sign_with_the_token_on_the_other_one)
   shell(fmt::format("base64 -d <<<'{}' >portal.sig", signature));
   EXPECT_THAT(verdict_on("portal.sig"), HasSubstr("Verified OK"));
 
-  const Bytes pdf = largest_pdf();
+  const Bytes pdf = large_pdf(LARGEST_PDF);
   ASSERT_EQ(pdf.size(), LARGEST_PDF);
   portal.send(write_json(JsonObject{
       {"type", "sign_pdf"}, {"requestId", "2"}, {"fileName", "Tờ khai.pdf"}, {"byteLength", pdf.size()}}));

@@ -7,6 +7,7 @@
 #include "tests/remote/cable.hpp"
 #include "tests/support/paired_machines.hpp"
 #include "tests/support/raw_client.hpp"
+#include "tests/support/sample_pdf.hpp"
 
 // A real holder and a real requester, and what can happen to them.
 namespace vezuz_izev::remote {
@@ -51,9 +52,7 @@ class Sharing : public ::testing::Test, protected Surroundings, protected Paired
   }
 
   Result<PdfSigningResult> sign_document(std::size_t size, std::string name = "Tờ khai.pdf") {
-    Bytes pdf = copy_bytes(as_bytes("%PDF-"));
-    pdf.resize(size, 'x');
-    return runtime.run(sign_website_pdf(caller(), std::move(pdf), std::move(name)));
+    return runtime.run(sign_website_pdf(caller(), large_pdf(size), std::move(name)));
   }
 };
 
@@ -87,7 +86,7 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
     runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
     return approval(SigningSetup::PIN);
   });
-  auto document = std::async(std::launch::async, [this] { return sign_document(100); });
+  auto document = std::async(std::launch::async, [this] { return sign_document(2000); });
   EXPECT_EQ(document.wait_for(1min), std::future_status::ready);
   may_end.set_value();
   EXPECT_TRUE(document.get());
@@ -117,7 +116,7 @@ TEST_F(Sharing, puts_only_the_beginning_of_a_long_file_name_into_the_history) {
   pair();
   std::string name, beginning;
   for (int i = 0; i < 300; ++i) (i < 255 ? beginning : name) += "ệ";
-  ASSERT_TRUE(sign_document(5, beginning + name));
+  ASSERT_TRUE(sign_document(2000, beginning + name));
   const SigningRequestRecord row = holder.service->store->list_recent_requests(1).value().at(0);
   EXPECT_EQ(row.description, "Remote sign PDF " + beginning);
   EXPECT_LT(row.result_json->size(), 1000);

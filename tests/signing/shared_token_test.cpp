@@ -2,6 +2,7 @@
 
 #include "foundation/encoding.hpp"
 #include "signing/signing.hpp"
+#include "tests/support/sample_pdf.hpp"
 #include "tests/support/software_holder.hpp"
 
 // Signing with a token that another machine holds.
@@ -39,8 +40,7 @@ class SharedToken : public ::testing::Test {
 
 TEST_F(SharedToken, signs_where_it_is_plugged_in) {
   const auto digest = runtime_.run(sign_digest(caller(), base64(Sha256{}))).value();
-  PdfSigningRequest document{
-      .pdf = copy_bytes(as_bytes("%PDF-")), .signature_id = "S1", .file_name = "a.pdf"};
+  PdfSigningRequest document{.pdf = sample_pdf(), .signature_id = "S1", .file_name = "a.pdf"};
   const auto pdf = runtime_.run(sign_pdf_for_origin(caller("c2", {}), std::move(document))).value();
   EXPECT_EQ(pdf.field_name, "S1");
   EXPECT_THAT(holder_->asked, ::testing::ElementsAre(ORIGIN + (" " + digest.signing_request_id) + " Tờ khai",
@@ -65,9 +65,25 @@ TEST_F(SharedToken, is_not_believed_about_who_signed) {
   EXPECT_EQ(digest_outcome(), "signed");
 
   setup_.backend->plug_in(make_identity({.common_name = "Công ty Khác"}));
-  const auto document = runtime_.run(sign_website_pdf(caller("c2"), copy_bytes(as_bytes("%PDF-")), "a.pdf"));
+  const auto document = runtime_.run(sign_website_pdf(caller("c2"), sample_pdf(), "a.pdf"));
   EXPECT_EQ(document.error().code, "certificate_mismatch");
   EXPECT_EQ(rows().front().error_code, "certificate_mismatch");
+}
+
+TEST_F(SharedToken, is_not_believed_about_what_was_signed) {
+  const Bytes pdf = sample_pdf();
+  const std::function<void(Bytes&)> forgeries[] = {
+      [](Bytes& answer) { answer = copy_bytes(as_bytes("this is no PDF at all")); },
+      [&](Bytes& answer) { answer = pdf; },
+      [](Bytes& answer) { answer[8] = ' '; },
+      [](Bytes& answer) { append_bytes(answer, as_bytes("%")); },
+  };
+  for (const auto& forgery : forgeries) {
+    holder_->tamper = forgery;
+    const auto document = runtime_.run(sign_website_pdf(caller(new_uuid()), pdf, "a.pdf"));
+    ASSERT_FALSE(document) << "forgery " << &forgery - forgeries;
+    EXPECT_EQ(document.error().code, "document_signing_failed");
+  }
 }
 
 TEST_F(SharedToken, signs_on_a_machine_without_a_smart_card_service) {

@@ -32,6 +32,15 @@ Bytes sample_pdf(const SamplePdf& sample) {
   return pdf_of(objects);
 }
 
+Bytes large_pdf(std::size_t size) {
+  const auto with_filling = [](std::size_t filling) {
+    return sample_pdf({.more_objects = {fmt::format("<</Length {}>>\nstream\n{}\nendstream", filling,
+                                                    std::string(filling, 'x'))}});
+  };
+  const std::size_t guess = size - 1024;
+  return with_filling(guess + size - with_filling(guess).size());
+}
+
 Bytes with_lost_object(const Bytes& pdf, int number) {
   std::string text(as_text(pdf));
   const std::size_t offset = text.find(fmt::format("\n{} 0 obj", number)) + 1;

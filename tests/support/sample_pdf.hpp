@@ -21,6 +21,8 @@ struct SamplePdf {
 // Catalog 1, page tree 2, a font 3, then the pages.
 Bytes sample_pdf(const SamplePdf& sample = {});
 
+Bytes large_pdf(std::size_t size);  // of exactly this many bytes, at least some thousand
+
 // The cross-reference table misses this object by three bytes, which readers repair.
 Bytes with_lost_object(const Bytes& pdf, int number);
 

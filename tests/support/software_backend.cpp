@@ -1,5 +1,6 @@
 #include "tests/support/software_backend.hpp"
 
+#include "document-signing/pdf.hpp"
 #include "drivers/tax_code.hpp"
 #include "foundation/encoding.hpp"
 
@@ -98,18 +99,35 @@ Task<Result<>> SoftwareBackend::prepare_pdf(std::string, std::string, Bytes) {
 }
 
 Task<Result<SignedPdf>> SoftwareBackend::sign_pdf(PdfSignJob job) {
-  const Sha256 digest = sha256(job.pdf);
-  auto signature = co_await sign_sha256_digest(job.token_id, digest, std::move(job.pin));
-  if (!signature) co_return pass_on(signature);
+  return run_blocking([this, job = std::move(job)]() mutable -> Result<SignedPdf> {
+    TokenSignature made;
+    const auto sign_one = [&](const Sha256& digest) -> Result<Bytes> {
+      auto signatures =
+          sign_now(job.token_id, DigestKind::sha256, as_byte_lists(std::vector(1, digest)), job.pin);
+      if (!signatures) return pass_on(signatures);
+      made = std::move(signatures->front());
+      return made.signature;
+    };
 
-  const std::string comment = "\n%" + base64(signature->signature);
-  job.pdf.insert(job.pdf.end(), comment.begin(), comment.end());
-  co_return SignedPdf{.pdf = std::move(job.pdf),
-                      .company_name = signature->signer_subject,
-                      .page_number = 1,
-                      .field_name = std::move(job.signature_id),
-                      .certificate = signature->signer(),
-                      .algorithm = signature->algorithm + (job.timestamp ? "+RFC3161" : "")};
+    auto prepared = prepare_pdf_signature(
+        job.pdf,
+        {.field_name = job.signature_id, .signing_time = system_time(), .place_visible_rectangle = false});
+    if (const auto token = open(job.token_id, job.pin); token && prepared) {
+      const auto signed_pdf = sign_prepared_pdf(*prepared, token->identity.certificate, sign_one);
+      if (!signed_pdf) return pass_on(signed_pdf);
+      job.pdf = std::move(prepared->document);
+    } else {
+      const auto signature = sign_one(sha256(job.pdf));
+      if (!signature) return pass_on(signature);
+      append_bytes(job.pdf, as_bytes("\n%" + base64(*signature)));
+    }
+    return SignedPdf{.pdf = std::move(job.pdf),
+                     .company_name = made.signer_subject,
+                     .page_number = 1,
+                     .field_name = std::move(job.signature_id),
+                     .certificate = made.signer(),
+                     .algorithm = made.algorithm + (job.timestamp ? "+RFC3161" : "")};
+  });
 }
 
 Result<SoftwareBackend::Token> SoftwareBackend::open(const std::string& token_id,
@@ -121,23 +139,25 @@ Result<SoftwareBackend::Token> SoftwareBackend::open(const std::string& token_id
   return token->second;
 }
 
+Result<std::vector<TokenSignature>> SoftwareBackend::sign_now(const std::string& token_id, DigestKind kind,
+                                                              const std::vector<Bytes>& digests,
+                                                              const SecretText& pin) const {
+  if (when_signing) when_signing();
+  if (signing_failure) return std::unexpected(*signing_failure);
+  const auto token = open(token_id, pin);
+  if (!token) return pass_on(token);
+  std::vector<TokenSignature> signatures;
+  signatures.reserve(digests.size());
+  for (const Bytes& digest : digests) signatures.push_back(make_signature(token->identity, kind, digest));
+  if (tamper) tamper(signatures);
+  return signatures;
+}
+
+// As with real drivers, the token goes on to the end even when nobody waits any more.
 Task<Result<std::vector<TokenSignature>>> SoftwareBackend::sign(std::string token_id, DigestKind kind,
                                                                 std::vector<Bytes> digests, SecretText pin) {
-  // As with real drivers, the token goes on to the end even when nobody waits any more.
-  auto work = [this, token_id = std::move(token_id), kind, digests = std::move(digests),
-               pin = std::move(pin)]() -> Result<std::vector<TokenSignature>> {
-    if (when_signing) when_signing();
-    if (signing_failure) return std::unexpected(*signing_failure);
-    const auto token = open(token_id, pin);
-    if (!token) return pass_on(token);
-    std::vector<TokenSignature> signatures;
-    signatures.reserve(digests.size());
-    for (const Bytes& digest : digests) signatures.push_back(make_signature(token->identity, kind, digest));
-    return signatures;
-  };
-  auto signatures = co_await run_blocking(std::move(work));
-  if (signatures && tamper) tamper(*signatures);
-  co_return signatures;
+  return run_blocking([this, token_id = std::move(token_id), kind, digests = std::move(digests),
+                       pin = std::move(pin)] { return sign_now(token_id, kind, digests, pin); });
 }
 
 }  // namespace vezuz_izev::testing

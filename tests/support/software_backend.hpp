@@ -35,8 +35,8 @@ class SoftwareBackend : public SignerBackend, public PdfSignerBackend {
                                                               SecretText pin) override;
   Task<Result<>> verify_pin(std::string token_id, SecretText pin) override;
 
-  // The signed document is the document with a comment behind it that holds the signature of its SHA-256 in
-  // Base64. It is no PDF signature; tests that need one use the driver adapter.
+  // A PDF gets a signature that nobody sees. What only begins like one is signed by a comment behind it, with
+  // the signature of its SHA-256 in Base64.
   Task<Result<>> prepare_pdf(std::string token_id, std::string signing_request_id, Bytes pdf) override;
   Task<Result<SignedPdf>> sign_pdf(PdfSignJob job) override;
 
@@ -46,6 +46,9 @@ class SoftwareBackend : public SignerBackend, public PdfSignerBackend {
     TokenCertificateEntry entry;
   };
   Result<Token> open(const std::string& token_id, const SecretText& pin) const;
+  Result<std::vector<TokenSignature>> sign_now(const std::string& token_id, DigestKind kind,
+                                               const std::vector<Bytes>& digests,
+                                               const SecretText& pin) const;
   Task<Result<std::vector<TokenSignature>>> sign(std::string token_id, DigestKind kind,
                                                  std::vector<Bytes> digests, SecretText pin);
 

@@ -20,9 +20,12 @@ class SoftwareHolder final : public HolderSession {
                    .token_id = request.holder_token_id,
                    .pdf = std::move(request.pdf),
                    .pin = SecretText::copy_of(SigningSetup::PIN)};
-    co_return co_await backend_->sign_pdf(std::move(job));
+    auto document = co_await backend_->sign_pdf(std::move(job));
+    if (document && tamper) tamper(document->pdf);
+    co_return document;
   }
 
+  std::function<void(Bytes& signed_pdf)> tamper;
   std::vector<std::string> asked;  // origin, request and description of each
 
  private:

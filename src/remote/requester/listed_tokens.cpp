@@ -77,7 +77,7 @@ Result<std::optional<RemoteTokenEntry>> ListedTokens::entry_for(const RemoteToke
       .tax_code = token.tax_code,
       .certificate_subject = token.certificate_subject,
       .certificate_serial = token.certificate_serial,
-      .certificate_fingerprint = token.certificate_fingerprint,
+      .certificate_fingerprint = hex_upper(sha256(*der)),
       .certificate_not_after = std::move(not_after),
       .certificate_der = std::move(*der),
       .status = token.status,
