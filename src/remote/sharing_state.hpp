@@ -1,6 +1,8 @@
 #pragma once
 
 #include "net/connection.hpp"
+#include "remote/holder/opened_links.hpp"
+#include "remote/known_links.hpp"
 #include "remote/requester/share_slot.hpp"
 #include "remote/share_board.hpp"
 #include "signing/service.hpp"
@@ -40,7 +42,9 @@ struct RemoteSharingState {
   const std::shared_ptr<SigningService> service;
   ShareBoard board;
   remote::RequesterShareSlot active_share{board};
-  remote::IssuedShareRegistry issued_requests;
+  remote::KnownLinks issued_links;  // this machine must not pair with itself
+  remote::KnownLinks used_links;    // by a session, as they can be once
+  remote::OpenedLinks opened_links;
   ShareLimits limits;
   ShareNetwork network;
 };

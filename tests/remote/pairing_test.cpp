@@ -84,7 +84,7 @@ TEST_F(Pairing, refuses_a_bad_request_without_asking_anybody) {
   EXPECT_EQ(get("/pair/", "evil.example"), "404 ");
   EXPECT_EQ(listener.request("POST", "/pair").status, 405);
 
-  holder.state->issued_requests.add(hash_share_request(link), link.invite_expires_at, holder.time);
+  holder.state->issued_links.add(hash_share_request(link), link.invite_expires_at, holder.time);
   EXPECT_THAT(get(target()), HasSubstr("với chính máy đã tạo yêu cầu"));
   link.version = 2;
   EXPECT_EQ(get(target()),
@@ -138,17 +138,31 @@ TEST_F(Pairing, a_closed_tab_takes_the_question_along) {
   EXPECT_TRUE(soon([&] { return holder.user->open_dialogs() == 0; }));
 }
 
-TEST_F(Pairing, a_closed_tab_leaves_the_question_of_another_with_the_same_link) {
+TEST_F(Pairing, a_link_is_agreed_to_once_however_many_tabs_open_it) {
   holder.user->follow([](auto&) { return std::nullopt; });
   RawClient first = open_in_a_tab();
   ASSERT_TRUE(holder.user->wait_for_dialogs(1));
   RawClient second = open_in_a_tab();
+  first.leave();
   ASSERT_TRUE(holder.user->wait_for_dialogs(2));
-  second.leave();
-  EXPECT_TRUE(soon([&] { return !holder.user->dismissed().empty(); }));
-  EXPECT_EQ(holder.user->open_dialogs(), 1);
-  holder.user->answer(holder.user->dialogs().front().id, refusal());
-  EXPECT_THAT(first.read("</html>"), HasSubstr("người giữ token đã từ chối yêu cầu"));
+  EXPECT_EQ(holder.user->open_dialogs(), 1) << "the tab that is left takes the question over";
+
+  std::promise<void> connected;
+  holder.state->network.dial = [&, may_fail = connected.get_future().share()](
+                                   std::string, std::uint16_t, Milliseconds) -> Task<Result<TcpConnection>> {
+    co_await run_blocking([may_fail] { may_fail.wait(); });
+    co_return failure("connect_failed", "");
+  };
+  at_the_pin([this](auto&) { return approval(holder.PIN); });
+  holder.user->answer(holder.user->dialogs().back().id, approval());
+  EXPECT_THAT(second.read("</html>"), HasSubstr("Đã chấp nhận yêu cầu ghép nối"));
+  EXPECT_THAT(get(target()), HasSubstr("Đã chấp nhận yêu cầu ghép nối")) << "from an old browser session";
+  EXPECT_THAT(holder.user->dialogs(), SizeIs(3));  // the last one asked for the PIN
+
+  connected.set_value();
+  holder.next<share_event::Ended>();
+  get(target());
+  EXPECT_THAT(holder.user->dialogs(), SizeIs(5)) << "the first try has failed";
 }
 
 TEST_F(Pairing, a_share_that_was_agreed_to_goes_on_without_its_tab) {

@@ -347,6 +347,17 @@ TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {
   EXPECT_EQ(holder.next<Ended>().text, "Phiên token từ xa đã kết thúc");
 }
 
+TEST_F(Sharing, a_link_that_has_served_is_not_put_to_the_person_again) {
+  const Invitation invitation = invite();
+  accept(invitation).value();
+  requester.next<Connected>();
+  EXPECT_TRUE(accept(invitation)) << "it is being served";
+  holder.state->board.request_share_disconnect(holder.shared_machines().at(0).key);
+  holder.next<Ended>();
+  EXPECT_EQ(accept(invitation).error().message, "link ghép nối này đã được dùng; hãy xin một link mới");
+  EXPECT_THAT(holder.user->dialogs(), SizeIs(2));
+}
+
 TEST_F(Sharing, does_not_begin_with_another_server_or_with_tokens_that_changed) {
   const Bytes other_certificate = invite().tls_certificate;
   Invitation invitation = invite();
@@ -398,7 +409,7 @@ TEST_F(Sharing, every_site_on_offer_makes_a_link_that_a_holder_takes_and_its_mak
 
   const Invitation invitation = loopback_invitation(link, holder.time);
   EXPECT_EQ(invitation.request.origins, input.origins);
-  EXPECT_TRUE(requester.state->issued_requests.link_issued_here(invitation.request_hash, requester.time));
+  EXPECT_TRUE(requester.state->issued_links.contain(invitation.request_hash, requester.time));
 }
 
 }  // namespace

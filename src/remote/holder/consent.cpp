@@ -60,7 +60,7 @@ std::string endpoint_as_dialled(const Invitation& invitation) {
 
 ConfirmationRequest consent_question(const Invitation& invitation) {
   const ShareRequestV1& request = invitation.request;
-  return {.id = new_uuid(),  // a link may be open in two tabs
+  return {.id = new_uuid(),
           .title = "Chấp nhận chia sẻ USB Token?",
           .website = broadest_first(request.origins),
           .content =
@@ -116,7 +116,14 @@ Task<Result<PreparedShare>> prepare_share_pins(SigningService& service) {
   co_return share;
 }
 
-Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
+using Decision = std::shared_ptr<OpenedLinks::Decision>;
+
+void settle(OpenedLinks::Decision& decision, const Result<>& outcome) {
+  decision.outcome = outcome;
+  decision.settled.fire();
+}
+
+Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation, Decision decision,
                          OneShot<Result<>>::Sender page) {
   trust(co_await asio::this_coro::executor);  // the person has agreed
   auto prepared = co_await prepare_share_pins(*state->service);
@@ -127,24 +134,44 @@ Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation i
   else if (invitation.request.invite_expires_at < now(*state))
     outcome = not_shared("link ghép nối đã hết hạn trước khi được chấp nhận");
 
+  settle(*decision, outcome);
   // With the page gone, only the window can tell the person that a PIN was wrong.
   if (!page.send(outcome) && !outcome)
     state->board.push_remote_share_event(share_event::Ended{outcome.error().message});
-  if (outcome) co_await run_holder_share_task(std::move(state), std::move(invitation), std::move(*prepared));
+  if (!outcome) co_return;
+  std::string closing_text = co_await run_holder_session(*state, invitation, std::move(*prepared));
+  decision = nullptr;
+  state->board.push_remote_share_event(share_event::Ended{std::move(closing_text)});
+}
+
+Task<Result<>> ask_and_start_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
+                                   Decision decision, CancellationSignal& browser_gone) {
+  auto consent = co_await obtain_share_consent(*state->service, invitation, browser_gone);
+  if (!consent && !browser_gone.fired()) settle(*decision, consent);
+  if (!consent) co_return pass_on(consent);
+
+  auto [page, outcome] = OneShot<Result<>>::make();
+  spawn(runtime_of(co_await asio::this_coro::executor),
+        prepare_and_share(state, std::move(invitation), std::move(decision), std::move(page)));
+  co_await first_of(browser_gone, outcome.settled());
+  co_return outcome.take().value_or(not_shared("dịch vụ ký cục bộ không còn hoạt động"));
 }
 
 }  // namespace
 
 Task<Result<>> confirm_and_start_share(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
                                        CancellationSignal& browser_gone) {
-  auto consent = co_await obtain_share_consent(*state->service, invitation, browser_gone);
-  if (!consent) co_return pass_on(consent);
-
-  auto [page, outcome] = OneShot<Result<>>::make();
-  spawn(runtime_of(co_await asio::this_coro::executor),
-        prepare_and_share(std::move(state), std::move(invitation), std::move(page)));
-  co_await first_of(browser_gone, outcome.settled());
-  co_return outcome.take().value_or(not_shared("dịch vụ ký cục bộ không còn hoạt động"));
+  while (true) {
+    auto [decision, is_first] = state->opened_links.open(invitation.request_hash);
+    if (is_first && state->used_links.contain(invitation.request_hash, now(*state)))
+      co_return not_shared("link ghép nối này đã được dùng; hãy xin một link mới");
+    if (is_first)
+      co_return co_await ask_and_start_share(std::move(state), std::move(invitation), std::move(decision),
+                                             browser_gone);
+    const bool is_settled = co_await first_of(browser_gone, decision->settled) == 1;
+    if (!is_settled) co_return not_shared("dịch vụ ký cục bộ không còn hoạt động");
+    if (decision->outcome) co_return *decision->outcome;
+  }
 }
 
 }  // namespace vezuz_izev::remote

@@ -46,7 +46,7 @@ Task<Result<>> accept_pair_request(std::shared_ptr<RemoteSharingState> state, Sh
                                    CancellationSignal& browser_gone) {
   auto invitation = check_share_request(std::move(request), now(*state));
   if (!invitation) co_return pass_on(invitation);
-  if (state->issued_requests.link_issued_here(invitation->request_hash, now(*state)))
+  if (state->issued_links.contain(invitation->request_hash, now(*state)))
     co_return failure(
         "invalid_link",
         "không thể ghép nối token với chính máy đã tạo yêu cầu; hãy gửi link sang máy giữ token");

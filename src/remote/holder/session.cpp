@@ -164,6 +164,8 @@ class HolderSession {
   UnixSeconds busy_until_ = 0;
 };
 
+}  // namespace
+
 Task<std::string> run_holder_session(RemoteSharingState& state, const Invitation& invitation,
                                      PreparedShare prepared) {
   auto link = co_await connect_requester_wss(state, invitation);
@@ -171,16 +173,9 @@ Task<std::string> run_holder_session(RemoteSharingState& state, const Invitation
   auto grant = co_await establish_session(state, invitation, std::move(prepared), *link);
   if (!grant) co_return std::move(grant.error().message);
 
+  state.used_links.add(invitation.request_hash, invitation.request.invite_expires_at, now(state));
   HolderSession session(state, invitation, std::move(*grant), std::move(*link));
   co_return co_await session.run();
-}
-
-}  // namespace
-
-Task<> run_holder_share_task(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
-                             PreparedShare prepared) {
-  std::string closing_text = co_await run_holder_session(*state, invitation, std::move(prepared));
-  state->board.push_remote_share_event(share_event::Ended{std::move(closing_text)});
 }
 
 }  // namespace vezuz_izev::remote

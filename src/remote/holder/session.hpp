@@ -6,9 +6,9 @@
 
 namespace vezuz_izev::remote {
 
-// One share that the person has agreed to, from the first connection to its one `Ended`. Only a session that
-// was accepted looks for its requester again.
-Task<> run_holder_share_task(std::shared_ptr<RemoteSharingState> state, Invitation invitation,
-                             PreparedShare prepared);
+// One share that the person has agreed to, from the first connection on; gives the closing text. Only a
+// session that was accepted looks for its requester again.
+Task<std::string> run_holder_session(RemoteSharingState& state, const Invitation& invitation,
+                                     PreparedShare prepared);
 
 }  // namespace vezuz_izev::remote

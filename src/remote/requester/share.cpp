@@ -84,7 +84,7 @@ Task<Result<IssuedShare>> set_up_share(const RemoteSharingState& state, ShareReq
 
 // The link leads to the pairing endpoint of whichever machine opens it.
 void publish_share_request(RemoteSharingState& state, const ShareStopSignal& stop, const IssuedShare& share) {
-  state.issued_requests.add(share.request_hash, share.request.invite_expires_at, now(state));
+  state.issued_links.add(share.request_hash, share.request.invite_expires_at, now(state));
   const std::string record = base64url(as_bytes(serialize_share_request(share.request)));
   state.active_share.report(
       stop, share_event::LinkReady{fmt::format("http://127.0.0.1:{}/pair?request={}", PAIRING_PORT, record)});

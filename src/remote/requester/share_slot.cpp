@@ -1,13 +1,6 @@
 #include "remote/requester/share_slot.hpp"
 
-#include <algorithm>
-
 namespace vezuz_izev::remote {
-namespace {
-
-constexpr std::size_t MOST_ISSUED_LINKS = 64;
-
-}  // namespace
 
 void RequesterShareSlot::open(asio::any_io_executor runtime) {
   std::lock_guard lock(mutex_);
@@ -41,24 +34,6 @@ void RequesterShareSlot::finish(const ShareStopSignal& share, RemoteShareEvent l
   if (share != current_) return;
   current_ = nullptr;
   board_.push_remote_share_event(std::move(last_event));
-}
-
-void IssuedShareRegistry::add(std::string request_hash, UnixSeconds invite_expires_at, UnixSeconds now) {
-  std::lock_guard lock(mutex_);
-  forget_expired(now);
-  if (expiries_.size() == MOST_ISSUED_LINKS)
-    expiries_.erase(std::ranges::min_element(expiries_, {}, [](const auto& link) { return link.second; }));
-  expiries_[std::move(request_hash)] = invite_expires_at;
-}
-
-bool IssuedShareRegistry::link_issued_here(const std::string& request_hash, UnixSeconds now) {
-  std::lock_guard lock(mutex_);
-  forget_expired(now);
-  return expiries_.contains(request_hash);
-}
-
-void IssuedShareRegistry::forget_expired(UnixSeconds now) {
-  std::erase_if(expiries_, [now](const auto& link) { return link.second < now; });
 }
 
 }  // namespace vezuz_izev::remote

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "remote/share_board.hpp"
-#include "remote/wire/unix_time.hpp"
 
-// What outlasts the shares that this machine asks for.
 namespace vezuz_izev::remote {
 
 // A share is known by the signal that stops it.
@@ -30,19 +28,6 @@ class RequesterShareSlot {
   std::mutex mutex_;
   std::optional<asio::any_io_executor> runtime_;
   ShareStopSignal current_;
-};
-
-// The links that this machine made lately, so that it does not pair with itself.
-class IssuedShareRegistry {
- public:
-  void add(std::string request_hash, UnixSeconds invite_expires_at, UnixSeconds now);
-  bool link_issued_here(const std::string& request_hash, UnixSeconds now);
-
- private:
-  void forget_expired(UnixSeconds now);
-
-  std::mutex mutex_;
-  std::map<std::string, UnixSeconds> expiries_;  // by the request's hash, which covers its identifier
 };
 
 }  // namespace vezuz_izev::remote
