@@ -56,7 +56,7 @@ class Link {
 
  private:
   WebSocket socket_;
-  const ShareLimits& limits_;
+  ShareLimits limits_;
   const PeerTexts& peer_;
   SteadyTime long_send_ended_;
 };

@@ -57,7 +57,8 @@ class PlayedRequester : public PlayedPeer {
   }
 
   Task<Result<Link>> receive_holder() {
-    co_return co_await accept_holder_connection(*requester.state, share, co_await share.listener->accept());
+    co_return co_await accept_holder_connection(requester.state->limits, share.identity,
+                                                co_await share.listener->accept());
   }
 
   RequesterProof proof_for(const HolderChallenge& challenge) const {
@@ -349,6 +350,20 @@ TEST_F(PlayedHolder, is_believed_neither_about_a_signature_nor_about_whose_answe
   EXPECT_EQ(outcome_of([](auto&) {}), "signed");
   EXPECT_EQ(outcome_of([](auto& result) { --result.sequence; }), "remote_disconnected");
   EXPECT_EQ(requester.next<Ended>().text, "holder trả kết quả digest không khớp yêu cầu đang chờ");
+}
+
+TEST_F(PlayedHolder, keeps_no_website_waiting_for_what_the_person_has_refused) {
+  begin();
+  requester.user->follow([](auto&) { return std::nullopt; });
+  auto outcome = sign_meanwhile();
+  hear<RequesterBusy>();
+  ASSERT_TRUE(requester.user->wait_for_dialogs(2));
+  link.reset();
+  requester.next<Reconnecting>();
+  requester.user->answer(requester.user->dialogs().back().id, refusal());
+  EXPECT_EQ(outcome.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  requester.time += 3600;  // which ends every wait
+  EXPECT_EQ(outcome.get(), "remote_approval_rejected");
 }
 
 TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right) {

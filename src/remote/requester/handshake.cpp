@@ -8,6 +8,7 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr UnixSeconds LARGEST_CLOCK_DIFFERENCE = 5;
+constexpr std::size_t MOST_NEWCOMERS = 16;
 constexpr std::size_t LONGEST_SESSION_ID = 128;  // it becomes part of every shared token's name
 
 constexpr PeerTexts HOLDER{.closed = "WebSocket holder đã đóng",
@@ -33,19 +34,51 @@ bool continues_session(const HolderResume& resume, const IssuedShare& share, con
          verify_holder_resume_proof(share.connect_secret, resume);
 }
 
+// It owns all that it touches, because nobody waits for it when it is cancelled.
+Task<> hear(ShareLimits limits, TlsIdentity identity, TcpConnection connection,
+            std::shared_ptr<Channel<Newcomer>> heard) {
+  auto link = co_await accept_holder_connection(limits, std::move(identity), std::move(connection));
+  if (!link) co_return;
+  auto first = co_await link->receive(limits.step);
+  if (auto* resume = first ? std::get_if<HolderResume>(&*first) : nullptr)
+    co_await heard->send({std::move(*link), std::move(*resume)});
+}
+
+class Hearings {
+ public:
+  Hearings() = default;
+  Hearings(const Hearings&) = delete;
+  Hearings& operator=(const Hearings&) = delete;
+  ~Hearings() {
+    for (TaskHandle& task : tasks_) task.cancel();
+  }
+
+  void add(TaskHandle task) {
+    std::erase_if(tasks_, [](TaskHandle& known) { return known.finished().fired(); });
+    if (tasks_.size() == MOST_NEWCOMERS) {
+      tasks_.front().cancel();
+      tasks_.pop_front();
+    }
+    tasks_.push_back(std::move(task));
+  }
+
+ private:
+  std::deque<TaskHandle> tasks_;  // the oldest first
+};
+
 }  // namespace
 
-Task<Result<Link>> accept_holder_connection(const RemoteSharingState& state, const IssuedShare& share,
+Task<Result<Link>> accept_holder_connection(ShareLimits limits, TlsIdentity identity,
                                             TcpConnection connection) {
-  const auto secured = co_await connection.start_tls(share.identity, state.limits.step);
+  const auto secured = co_await connection.start_tls(std::move(identity), limits.step);
   if (!secured)
     co_return step_failure(secured.error(), "holder không hoàn tất TLS đúng hạn",
                            "holder không vượt qua TLS pinning: ");
-  auto socket = co_await accept_websocket(std::move(connection), state.limits.step, WEBSOCKET_MESSAGE_LIMIT);
+  auto socket = co_await accept_websocket(std::move(connection), limits.step, WEBSOCKET_MESSAGE_LIMIT);
   if (!socket)
     co_return step_failure(socket.error(), "holder không hoàn tất WebSocket đúng hạn",
                            "không nâng cấp được WebSocket: ");
-  co_return Link(std::move(*socket), state.limits, HOLDER);
+  co_return Link(std::move(*socket), limits, HOLDER);
 }
 
 Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, const IssuedShare& share,
@@ -81,26 +114,33 @@ Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, c
   co_return RequesterGrant{*accepted, std::move(session_key), holder_clock_lead(*challenge, own_time)};
 }
 
-Task<std::optional<SessionResumed>> answer_resume(const RemoteSharingState& state, const IssuedShare& share,
-                                                  const RequesterGrant& grant, ExpectedSequences sequences,
-                                                  Link& link) {
-  const auto first = co_await link.receive(state.limits.step);
-  const auto* resume = first ? std::get_if<HolderResume>(&*first) : nullptr;
-  if (!resume || !continues_session(*resume, share, grant.accepted, sequences)) co_return std::nullopt;
+Task<> hear_newcomers(const ShareLimits& limits, const IssuedShare& share,
+                      std::shared_ptr<Channel<Newcomer>> heard) {
+  const auto executor = co_await asio::this_coro::executor;
+  Hearings hearings;
+  while (true) {
+    TcpConnection connection = co_await share.listener->accept();
+    hearings.add(spawn(executor, hear(limits, share.identity, std::move(connection), heard)));
+  }
+}
+
+Task<bool> answer_resume(const RemoteSharingState& state, const IssuedShare& share,
+                         const RequesterGrant& grant, ExpectedSequences sequences, Newcomer& newcomer) {
+  const HolderResume& resume = newcomer.resume;
+  if (!continues_session(resume, share, grant.accepted, sequences)) co_return false;
 
   const RequesterResumeProof proof{
-      .session_id = resume->session_id,
-      .nonce_base64url = resume->nonce_base64url,
-      .expected_sequence = resume->expected_sequence,
-      .signature_base64url = grant.session_key.sign_transcript(requester_resume_transcript(*resume))};
-  if (!co_await link.send(proof)) co_return std::nullopt;
+      .session_id = resume.session_id,
+      .nonce_base64url = resume.nonce_base64url,
+      .expected_sequence = resume.expected_sequence,
+      .signature_base64url = grant.session_key.sign_transcript(requester_resume_transcript(resume))};
+  if (!co_await newcomer.link.send(proof)) co_return false;
 
-  const SessionResumed announced{resume->session_id, resume->expected_sequence, resume->remaining_signatures,
-                                 resume->expires_at};
-  const auto second = co_await link.receive(state.limits.step);
-  const auto* confirmed = second ? std::get_if<SessionResumed>(&*second) : nullptr;
-  if (!confirmed || *confirmed != announced) co_return std::nullopt;
-  co_return announced;
+  const SessionResumed announced{resume.session_id, resume.expected_sequence, resume.remaining_signatures,
+                                 resume.expires_at};
+  const auto answer = co_await newcomer.link.receive(state.limits.step);
+  const auto* confirmed = answer ? std::get_if<SessionResumed>(&*answer) : nullptr;
+  co_return confirmed && *confirmed == announced;
 }
 
 }  // namespace vezuz_izev::remote

@@ -26,11 +26,22 @@ struct RequesterGrant {
 };
 
 // Anybody on the LAN gets this far; the holder proves itself with its first message.
-Task<Result<Link>> accept_holder_connection(const RemoteSharingState& state, const IssuedShare& share,
+Task<Result<Link>> accept_holder_connection(ShareLimits limits, TlsIdentity identity,
                                             TcpConnection connection);
 
 Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, const IssuedShare& share,
                                               Link& link);
+
+// Whoever came after a lost link, with what they said first.
+struct Newcomer {
+  Link link;
+  HolderResume resume;
+};
+
+// Anybody on the network may come, and then say nothing. So newcomers are heard side by side, and the oldest
+// of many makes room for the next.
+Task<> hear_newcomers(const ShareLimits& limits, const IssuedShare& share,
+                      std::shared_ptr<Channel<Newcomer>> heard);
 
 // The sequence numbers that a returning holder may expect: two while an operation is unanswered, which it may
 // or may not have taken.
@@ -39,9 +50,8 @@ struct ExpectedSequences {
   std::uint64_t highest = 1;
 };
 
-// Nothing when this is not the session's holder, or its counters cannot be right.
-Task<std::optional<SessionResumed>> answer_resume(const RemoteSharingState& state, const IssuedShare& share,
-                                                  const RequesterGrant& grant, ExpectedSequences sequences,
-                                                  Link& link);
+// False when this is not the session's holder, or its counters cannot be right.
+Task<bool> answer_resume(const RemoteSharingState& state, const IssuedShare& share,
+                         const RequesterGrant& grant, ExpectedSequences sequences, Newcomer& newcomer);
 
 }  // namespace vezuz_izev::remote

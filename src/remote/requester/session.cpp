@@ -14,11 +14,6 @@ std::unexpected<ServiceError> out_of_turn() {
   return failure(SESSION_FAILED, "holder gửi message không đúng trạng thái phiên");
 }
 
-Task<> refuse_while_reconnecting(Channel<RemoteSignRequest>& requests) {
-  while (auto request = co_await requests.receive())
-    request->reply.send(std::unexpected(remote_reconnecting_error()));
-}
-
 // A request is first put to the person and then pending with the holder, and there is one at a time. The
 // link is served throughout, and may be lost and come back at either stage.
 class RequesterSession {
@@ -61,8 +56,7 @@ class RequesterSession {
       link_.reset();
       tokens_.mark_reconnecting();
       state_.active_share.report(stop_, share_event::Reconnecting{name});
-      co_await run_beside(refuse_while_reconnecting(tokens_.requests()),
-                          [this](TaskHandle) { return await_holder(); });
+      co_await run_beside(answer_while_reconnecting(), [this](TaskHandle) { return await_holder(); });
       link_end_ = {};
     }
   }
@@ -110,14 +104,18 @@ class RequesterSession {
   }
 
   Task<Result<>> send_if_approved() {
+    take_verdict();
+    if (!pending_) co_return Result<>{};
+    co_return co_await send_pending();
+  }
+
+  void take_verdict() {
     auto verdict = asking_->dialog.verdict(share_.temporary_pin);
     if (verdict)
       pending_ = std::move(asking_->request);
     else
       asking_->request.reply.send(pass_on(verdict));
     asking_.reset();
-    if (!pending_) co_return Result<>{};
-    co_return co_await send_pending();
   }
 
   // Also after a resume. A holder that had taken the operation knows it again under its new number, and
@@ -193,19 +191,35 @@ class RequesterSession {
 
   // ---- After a lost link
 
-  // Anybody on the network may come. Who cannot show that it is this session's holder is dropped in silence.
+  // What is asked for now is refused, and so is at once what the person refuses. What they approve waits for
+  // the holder.
+  Task<> answer_while_reconnecting() {
+    while (true) {
+      std::vector<Event*> news{&tokens_.requests().ready()};
+      if (asking_) news.push_back(&asking_->dialog.closed());
+      if (co_await first_of(std::move(news)) == 0)
+        tokens_.requests().take()->reply.send(std::unexpected(remote_reconnecting_error()));
+      else
+        take_verdict();
+    }
+  }
+
+  // Who cannot show that it is this session's holder is dropped in silence.
   Task<> await_holder() {
     trust(co_await asio::this_coro::executor, false);
-    while (!link_) {
-      auto link = co_await accept_holder_connection(state_, share_, co_await share_.listener->accept());
-      if (!link) continue;
-      const ExpectedSequences sequences{sequence_, pending_ ? sequence_ + 1 : sequence_};
-      const auto resumed = co_await answer_resume(state_, share_, grant_, sequences, *link);
-      if (!resumed) continue;
+    const auto newcomers = std::make_shared<Channel<Newcomer>>(1);
+    co_await run_beside(hear_newcomers(state_.limits, share_, newcomers),
+                        [&](TaskHandle) { return resume_with_holder(*newcomers); });
+  }
 
-      sequence_ = resumed->expected_sequence;
-      tokens_.set_remote_session_quota(resumed->remaining_signatures);
-      link_.emplace(std::move(*link));
+  Task<> resume_with_holder(Channel<Newcomer>& newcomers) {
+    while (!link_) {
+      Newcomer newcomer = *co_await newcomers.receive();
+      const ExpectedSequences sequences{sequence_, pending_ ? sequence_ + 1 : sequence_};
+      if (!co_await answer_resume(state_, share_, grant_, sequences, newcomer)) continue;
+      sequence_ = newcomer.resume.expected_sequence;
+      tokens_.set_remote_session_quota(newcomer.resume.remaining_signatures);
+      link_.emplace(std::move(newcomer.link));
     }
   }
 

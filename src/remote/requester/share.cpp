@@ -97,7 +97,7 @@ Task<Result<Link>> await_first_connection(const RemoteSharingState& state, Event
   co_await run_for_the_life_of_a_share(state, keep_outcome(share.listener->accept(), connection), stop,
                                        share.request.invite_expires_at);
   if (!*connection) co_return share_failure("link kết nối token từ xa đã hết hạn");
-  co_return co_await accept_holder_connection(state, share, std::move(**connection));
+  co_return co_await accept_holder_connection(state.limits, share.identity, std::move(**connection));
 }
 
 // The closing text of a session, or why there was none.
