@@ -14,8 +14,12 @@ std::vector<RemoteShareEvent> ShareBoard::take_events() {
 std::vector<SharedMachineRow> ShareBoard::shared_machines(UtcTime now) const {
   std::vector<SharedMachineRow> rows;
   std::lock_guard lock(mutex_);
-  for (const auto& [key, share] : shares_)
-    if (share.row.expires_at > remote::unix_seconds(now)) rows.push_back(share.row);
+  for (const auto& [key, share] : shares_) {
+    const remote::UnixSeconds time_left = share.row.expires_at - remote::unix_seconds(share.clock());
+    if (time_left <= 0) continue;
+    rows.push_back(share.row);
+    rows.back().expires_at = remote::unix_seconds(now) + time_left;
+  }
   std::ranges::sort(rows, {},
                     [](const auto& row) { return std::tie(row.peer_name, row.requester_ip, row.key); });
   return rows;
@@ -37,11 +41,11 @@ void ShareBoard::push_remote_share_event(RemoteShareEvent event) {
   wake_share_window();
 }
 
-void ShareBoard::show(SharedMachineRow row, std::shared_ptr<CancellationSignal> disconnect) {
+void ShareBoard::show(SharedMachineRow row, std::shared_ptr<CancellationSignal> disconnect, WallClock clock) {
   {
     std::lock_guard lock(mutex_);
     Share& share = shares_[row.key];
-    share = {std::move(row), std::move(disconnect)};
+    share = {std::move(row), std::move(disconnect), std::move(clock)};
   }
   wake_share_window();
 }

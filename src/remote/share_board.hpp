@@ -63,7 +63,9 @@ class ShareBoard {
   // ---- For the sessions
 
   void push_remote_share_event(RemoteShareEvent event);
-  void show(SharedMachineRow row, std::shared_ptr<CancellationSignal> disconnect);  // new, or changed
+  // New, or changed. The row's end is a time of the share's own clock.
+  void show(SharedMachineRow row, std::shared_ptr<CancellationSignal> disconnect,
+            WallClock clock = system_time);
   void remove(const std::string& key);
   void wake_share_window() const;
 
@@ -71,6 +73,7 @@ class ShareBoard {
   struct Share {
     SharedMachineRow row;
     std::shared_ptr<CancellationSignal> disconnect;
+    WallClock clock;
   };
 
   const std::function<void()> wake_window_;

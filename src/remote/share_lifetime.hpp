@@ -8,15 +8,27 @@ namespace vezuz_izev::remote {
 
 inline constexpr char SHARE_EXPIRED_TEXT[] = "Phiên chia sẻ đã hết hạn";
 
+// By the wall clock, as a link's time is.
 inline UnixSeconds now(const RemoteSharingState& state) {
   return unix_seconds(state.service->clock());
 }
 
+// The wall clock as it stands, going on by itself from here. The two machines compare their times all through
+// a share, and neither setting a clock nor closing a laptop may end one, or prolong it.
+WallClock clock_from_now_on(const RemoteSharingState& state);
+
+struct ShareEnd {
+  WallClock clock;
+  UnixSeconds at = std::numeric_limits<UnixSeconds>::max();
+
+  bool has_come() const { return unix_seconds(clock()) >= at; }
+};
+
 enum class Ending { stopped, expired, by_itself };  // when several have happened, the first counts
 
-// Runs `work` and cancels it, whatever it waits for, when `stop` fires or the share's time is over. The end
-// is read from the wall clock, which goes on while the machine sleeps.
-Task<Ending> run_for_the_life_of_a_share(const RemoteSharingState& state, Task<> work, Event& stop,
-                                         UnixSeconds expires_at = std::numeric_limits<UnixSeconds>::max());
+// Runs `work` and cancels it, whatever it waits for, when `stop` fires or the share's time
+// is over.
+Task<Ending> run_for_the_life_of_a_share(RemoteSharingState& state, Task<> work, Event& stop,
+                                         ShareEnd end = {system_time});
 
 }  // namespace vezuz_izev::remote

@@ -32,6 +32,9 @@ struct ShareNetwork {
       TcpConnection::open;
 };
 
+// The steady time stands still while the machine sleeps; this one goes on.
+SteadyTime time_since_boot();
+
 // One for the process, shared by the window, the pairing endpoint and the sessions. Its clock is the
 // service's.
 struct RemoteSharingState {
@@ -40,6 +43,7 @@ struct RemoteSharingState {
       : service(std::move(signing_service)), board(std::move(wake_window)) {}
 
   const std::shared_ptr<SigningService> service;
+  SteadyClock passing_time = time_since_boot;
   ShareBoard board;
   remote::RequesterShareSlot active_share{board};
   remote::KnownLinks issued_links;  // this machine must not pair with itself

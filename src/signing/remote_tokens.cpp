@@ -8,10 +8,10 @@ namespace vezuz_izev {
 namespace {
 
 // An end that cannot be read sets no limit.
-bool has_ended(const TokenCertificateEntry& token, UtcTime now) {
-  const auto end = token.active_until ? parse_rfc3339(*token.active_until) : std::nullopt;
-  return end &&
-         std::chrono::floor<std::chrono::seconds>(*end) <= std::chrono::floor<std::chrono::seconds>(now);
+bool has_ended(const RemoteTokenEntry& entry) {
+  const auto end = entry.token.active_until ? parse_rfc3339(*entry.token.active_until) : std::nullopt;
+  return end && std::chrono::floor<std::chrono::seconds>(*end) <=
+                    std::chrono::floor<std::chrono::seconds>(entry.clock());
 }
 
 bool has_quota(const TokenCertificateEntry& token, std::uint32_t signature_count) {
@@ -52,9 +52,8 @@ ServiceError remote_reconnecting_error() {
 }
 
 void prune_expired_remote_tokens(RemoteTokenRegistry& registry) {
-  const UtcTime now = registry.clock();
   std::unique_lock lock(registry.mutex);
-  std::erase_if(registry.entries, [&](const auto& entry) { return has_ended(entry.second.token, now); });
+  std::erase_if(registry.entries, [](const auto& entry) { return has_ended(entry.second); });
 }
 
 std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& registry) {
@@ -91,7 +90,7 @@ Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std:
   if (!origin_is_listed(entry.origins, origin))
     return failure("remote_origin_denied", "origin không nằm trong grant của token từ xa");
   if (entry.token.status == "reconnecting") return std::unexpected(remote_reconnecting_error());
-  if (entry.token.status != "ready" || has_ended(entry.token, registry.clock()))
+  if (entry.token.status != "ready" || has_ended(entry))
     return failure("remote_grant_expired", "phiên token từ xa đã hết hạn hoặc token không còn sẵn sàng");
   if (!has_quota(entry.token, 1))
     return failure("remote_quota_exhausted", "token từ xa không còn đủ lượt ký");

@@ -46,12 +46,12 @@ struct RemoteTokenEntry {
   std::string holder_token_id;       // the token's name on the holder's machine
   std::vector<std::string> origins;  // what the grant covers: exact origins and wildcard patterns
   std::shared_ptr<HolderSession> session;
+  WallClock clock = system_time;  // by which the grant ends
 };
 
 struct RemoteTokenRegistry {
   std::shared_mutex mutex;
   std::map<std::string, RemoteTokenEntry> entries;  // by the name under which this machine lists the token
-  WallClock clock = system_time;
 };
 
 ServiceError remote_disconnected_error();

@@ -260,6 +260,19 @@ TEST_F(Sharing, works_with_any_difference_of_clocks_that_pairs) {
   EXPECT_EQ(requester.next<ShareFailed>().text, "không xác thực được holder hoặc challenge đã hết hạn");
 }
 
+TEST_F(Sharing, keeps_its_time_when_somebody_sets_a_clock) {
+  pair();
+  holder.clock_set_by = -7200;
+  EXPECT_EQ(sign(), "signed");
+  EXPECT_EQ(holder.shared_machines().at(0).expires_at, holder.time - 7200 + 3600);
+  requester.clock_set_by = 7200;
+  EXPECT_EQ(sign(), "signed");
+  EXPECT_THAT(requester.borrowed_tokens(), SizeIs(1));
+
+  holder.time += 3600;
+  EXPECT_EQ(holder.next<Ended>().text, "Phiên token từ xa đã kết thúc");
+}
+
 TEST_F(Sharing, ends_on_both_machines_when_its_time_is_over) {
   pair();
   auto outcome = sign_slowly(caller());
@@ -325,9 +338,10 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
     machine->state->limits.silence = 1s;
   }
   pair();
+  ASSERT_EQ(sign(), "signed");  // the requester is no longer busy with that
   cable.stall();
-  requester.next<Reconnecting>();
-  requester.next<Connected>();
+  holder.next<Reconnecting>();
+  holder.next<Connected>();
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
 }
 

@@ -107,9 +107,8 @@ TEST_F(SharedToken, signs_no_sha1) {
 }
 
 TEST_F(SharedToken, signs_only_within_its_grant) {
-  UtcTime now = parse_rfc3339("2026-03-01T08:00:00Z").value();
   RemoteTokenRegistry& registry = *setup_.service->remote_tokens;
-  registry.clock = [&] { return now; };
+  entry_.clock = [] { return parse_rfc3339("2026-03-01T08:00:00Z").value(); };
   struct Case {
     std::string code;
     std::function<void(RemoteTokenEntry&)> change;

@@ -23,10 +23,11 @@ inline bool soon(const std::function<bool()>& condition) {
   return true;
 }
 
-// A signing service with its sharing state, and a clock that stands until it is moved.
+// A signing service with its sharing state. Time stands until it is moved.
 struct Machine : SigningSetup {
   Machine() {
-    service->clock = service->remote_tokens->clock = [this] { return UtcTime(std::chrono::seconds(time)); };
+    service->clock = [this] { return UtcTime(std::chrono::seconds(time + clock_set_by)); };
+    state->passing_time = [this] { return SteadyTime(std::chrono::seconds(time)); };
     state->network.own_address = [] { return "127.0.0.1"; };
     state->limits.step = state->limits.last_words = state->limits.proof;
     state->limits.look_around = std::chrono::milliseconds(5);
@@ -58,6 +59,7 @@ struct Machine : SigningSetup {
   }
 
   std::atomic<remote::UnixSeconds> time = remote::unix_seconds(system_time());
+  std::atomic<remote::UnixSeconds> clock_set_by = 0;  // somebody
   std::shared_ptr<RemoteSharingState> state = std::make_shared<RemoteSharingState>(service);
   std::deque<RemoteShareEvent> events;
 };

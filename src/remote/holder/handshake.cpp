@@ -76,17 +76,18 @@ Task<Result<Link>> connect_requester_wss(const RemoteSharingState& state, const 
 Task<Result<HolderGrant>> establish_session(const RemoteSharingState& state, const Invitation& invitation,
                                             PreparedShare prepared, Link& link) {
   const ShareRequestV1& request = invitation.request;
+  WallClock clock = clock_from_now_on(state);
   HolderChallenge challenge{.request_id = request.request_id,
                             .session_id = new_uuid(),
                             .request_hash = invitation.request_hash,
                             .nonce_base64url = new_nonce(),
-                            .expires_at = now(state) + CHALLENGE_SECONDS};
+                            .expires_at = unix_seconds(clock()) + CHALLENGE_SECONDS};
   challenge.holder_proof_base64url = holder_connect_proof(invitation.connect_secret, challenge);
   if (auto sent = co_await link.send(challenge); !sent) co_return pass_on(sent);
 
   auto answer = co_await link.receive(state.limits.proof);
   if (!answer) co_return pass_on(answer);
-  auto approval_key = check_requester_proof(invitation, challenge, *answer, now(state));
+  auto approval_key = check_requester_proof(invitation, challenge, *answer, unix_seconds(clock()));
   if (!approval_key) co_return pass_on(approval_key);
 
   if (const auto kept = commit_share_pins(state.service->tokens, std::move(prepared)); !kept)
@@ -95,10 +96,11 @@ Task<Result<HolderGrant>> establish_session(const RemoteSharingState& state, con
 
   const SessionAccepted accepted{
       .session_id = challenge.session_id,
-      .expires_at = now(state) + static_cast<UnixSeconds>(request.duration_seconds),
+      .expires_at = unix_seconds(clock()) + static_cast<UnixSeconds>(request.duration_seconds),
       .max_signatures = request.max_signatures};
   if (auto sent = co_await link.send(accepted); !sent) co_return pass_on(sent);
   co_return HolderGrant{.session_id = accepted.session_id,
+                        .clock = std::move(clock),
                         .expires_at = accepted.expires_at,
                         .origins = request.origins,
                         .approval_key = std::move(*approval_key),

@@ -10,6 +10,7 @@ namespace vezuz_izev::remote {
 // What the handshake settled, and the counters that outlast a connection.
 struct HolderGrant {
   std::string session_id;
+  WallClock clock;  // for all that the two tell each other
   UnixSeconds expires_at = 0;
   std::vector<std::string> origins;
   Bytes approval_key;  // of operations and resumes

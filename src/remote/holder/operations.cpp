@@ -93,7 +93,7 @@ Result<std::string> OperationDesk::admitted_origin(const OperationEnvelope& enve
                                                    std::string_view operation,
                                                    const std::string& approval_signature) const {
   if (!texts_are_within_bounds(envelope)) return outside_the_grant();
-  const UnixSeconds now = unix_seconds(service_->clock());
+  const UnixSeconds now = unix_seconds(grant_.clock());
   auto origin = validate_origin(envelope.origin);
   const bool is_granted =
       envelope.protocol_version == PROTOCOL_VERSION && envelope.session_id == grant_.session_id &&

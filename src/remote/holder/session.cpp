@@ -32,8 +32,8 @@ class HolderSession {
   // Gives the closing text.
   Task<std::string> run() {
     std::string text;
-    const Ending ending =
-        co_await run_for_the_life_of_a_share(state_, serve_and_resume(text), *disconnect_, grant_.expires_at);
+    const Ending ending = co_await run_for_the_life_of_a_share(state_, serve_and_resume(text), *disconnect_,
+                                                               {grant_.clock, grant_.expires_at});
     if (ending == Ending::by_itself) co_return text;
 
     const bool expired = ending == Ending::expired;
@@ -83,7 +83,7 @@ class HolderSession {
   }
 
   std::optional<Milliseconds> longest_silence() const {
-    if (now(state_) <= busy_until_) return std::nullopt;
+    if (unix_seconds(grant_.clock()) <= busy_until_) return std::nullopt;
     return state_.limits.silence;
   }
 
@@ -91,12 +91,14 @@ class HolderSession {
     auto message = co_await link_->take_arrival();
     if (!message) co_return pass_on(message);
     // The clock is looked at only now and then.
-    if (now(state_) >= grant_.expires_at) co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
+    if (unix_seconds(grant_.clock()) >= grant_.expires_at)
+      co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
     if (auto* close = std::get_if<Close>(&*message))
       co_return failure(SESSION_FAILED, std::move(close->reason));
     if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return note(*busy);
 
     RemoteMessage answer = co_await desk_.handle_remote_operation(std::move(*message));
+    busy_until_ = 0;
     const bool is_result = !std::holds_alternative<Error>(answer);
     if (is_result) show();
     auto sent = co_await link_->send(std::move(answer));
@@ -107,7 +109,7 @@ class HolderSession {
   }
 
   Result<> note(const RequesterBusy& busy) {
-    const UnixSeconds time = now(state_);
+    const UnixSeconds time = unix_seconds(grant_.clock());
     if (busy.session_id != grant_.session_id || busy.until < time || busy.until > time + LONGEST_BUSY)
       return failure(SESSION_FAILED, "requester gửi trạng thái busy không hợp lệ");
     busy_until_ = busy.until;
@@ -147,7 +149,7 @@ class HolderSession {
                        .expires_at = grant_.expires_at,
                        .max_signatures = invitation_.request.max_signatures,
                        .remaining_signatures = grant_.remaining_signatures},
-                      disconnect_);
+                      disconnect_, grant_.clock);
   }
 
   const std::string& requester_name() const { return invitation_.request.requester_name; }

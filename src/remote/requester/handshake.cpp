@@ -90,7 +90,8 @@ Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, c
       challenge->request_hash != share.request_hash || challenge->session_id.size() > LONGEST_SESSION_ID)
     co_return failure(SESSION_FAILED, "holder gửi challenge không hợp lệ");
 
-  const UtcTime own_time = state.service->clock();
+  WallClock clock = clock_from_now_on(state);
+  const UtcTime own_time = clock();
   const UnixSeconds time = unix_seconds(own_time);
   if (challenge->expires_at < time ||
       challenge->expires_at > time + CHALLENGE_SECONDS + LARGEST_CLOCK_DIFFERENCE ||
@@ -111,7 +112,8 @@ Task<Result<RequesterGrant>> answer_challenge(const RemoteSharingState& state, c
   const auto* accepted = std::get_if<SessionAccepted>(&*second);
   if (!accepted || accepted->session_id != challenge->session_id)
     co_return failure(SESSION_FAILED, "holder không xác nhận phiên đúng giao thức");
-  co_return RequesterGrant{*accepted, std::move(session_key), holder_clock_lead(*challenge, own_time)};
+  co_return RequesterGrant{*accepted, std::move(session_key), holder_clock_lead(*challenge, own_time),
+                           std::move(clock)};
 }
 
 Task<> hear_newcomers(const ShareLimits& limits, const IssuedShare& share,

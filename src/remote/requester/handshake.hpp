@@ -23,6 +23,7 @@ struct RequesterGrant {
   SessionAccepted accepted;
   ApprovalKey session_key;            // approves operations and resumes
   UnixSeconds holder_clock_lead = 0;  // 0 for a difference that the holder puts up with
+  WallClock clock;                    // for all that the two tell each other
 };
 
 // Anybody on the LAN gets this far; the holder proves itself with its first message.

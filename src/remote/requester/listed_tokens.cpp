@@ -5,7 +5,6 @@
 #include "foundation/certificate.hpp"
 #include "foundation/encoding.hpp"
 #include "remote/link.hpp"
-#include "remote/share_lifetime.hpp"
 
 namespace vezuz_izev::remote {
 namespace {
@@ -37,7 +36,7 @@ ListedTokens::~ListedTokens() {
 }
 
 Result<> ListedTokens::take_snapshot(const TokenSnapshot& snapshot) {
-  const UnixSeconds time = now(state_);
+  const UnixSeconds time = unix_seconds(clock_());
   const UnixSeconds latest = time + static_cast<UnixSeconds>(share_.duration_seconds) + LATEST_END_ALLOWANCE;
   if (snapshot.remaining_signatures > share_.max_signatures || snapshot.expires_at < time ||
       snapshot.expires_at > latest)
@@ -86,7 +85,7 @@ Result<std::optional<RemoteTokenEntry>> ListedTokens::entry_for(const RemoteToke
       .active_until = time_text(snapshot.expires_at),
       .authentication_label = share_.approval_key.authentication_label,
       .remote = true};
-  return RemoteTokenEntry{std::move(listed), token.token_id, share_.origins, channel_};
+  return RemoteTokenEntry{std::move(listed), token.token_id, share_.origins, channel_, clock_};
 }
 
 void ListedTokens::set_remote_session_quota(std::uint32_t remaining_signatures) {

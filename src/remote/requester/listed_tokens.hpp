@@ -10,7 +10,8 @@ namespace vezuz_izev::remote {
 // object, however its session ends; it never touches the tokens of another.
 class ListedTokens {
  public:
-  ListedTokens(RemoteSharingState& state, const ShareRequestV1& share) : state_(state), share_(share) {}
+  ListedTokens(RemoteSharingState& state, const ShareRequestV1& share, WallClock clock)
+      : state_(state), share_(share), clock_(std::move(clock)) {}
   ListedTokens(const ListedTokens&) = delete;
   ListedTokens& operator=(const ListedTokens&) = delete;
   ~ListedTokens();
@@ -31,6 +32,7 @@ class ListedTokens {
 
   RemoteSharingState& state_;
   const ShareRequestV1& share_;
+  const WallClock clock_;
   std::shared_ptr<RequestChannel> channel_ = std::make_shared<RequestChannel>();
 };
 

@@ -27,8 +27,8 @@ class RequesterSession {
         link_(std::move(link)) {}
 
   Task<std::string> run() {
-    const Ending ending =
-        co_await run_for_the_life_of_a_share(state_, serve_and_resume(), *stop_, grant_.accepted.expires_at);
+    const Ending ending = co_await run_for_the_life_of_a_share(state_, serve_and_resume(), *stop_,
+                                                               {grant_.clock, grant_.accepted.expires_at});
     if (ending != Ending::expired) co_return link_end_.message;
     if (link_end_.code == LINK_LOST)
       co_return fmt::format("{}; {}", link_end_.message, "phiên token từ xa đã hết hạn khi chờ kết nối lại");
@@ -96,7 +96,7 @@ class RequesterSession {
       co_return Result<>{};
     }
 
-    const UnixSeconds until = now(state_) + grant_.holder_clock_lead + BUSY_SECONDS;
+    const UnixSeconds until = unix_seconds(grant_.clock()) + grant_.holder_clock_lead + BUSY_SECONDS;
     if (auto sent = co_await link_->send(RequesterBusy{session_id(), until}); !sent) co_return pass_on(sent);
     TemporaryPinDialog dialog(co_await asio::this_coro::executor, state_.service, request);
     asking_.emplace(std::move(request), std::move(dialog));
@@ -136,7 +136,7 @@ class RequesterSession {
   RemoteMessage approved(auto operation) const {
     operation.envelope.session_id = session_id();
     operation.envelope.sequence = sequence_;
-    operation.envelope.created_at = now(state_);
+    operation.envelope.created_at = unix_seconds(grant_.clock());
     operation.approval_signature_base64url =
         grant_.session_key.sign_transcript(operation_approval_transcript(operation.envelope));
     return operation;
@@ -235,7 +235,7 @@ class RequesterSession {
   std::optional<Asking> asking_;
   std::optional<RemoteSignRequest> pending_;
   std::uint64_t sequence_ = 1;  // of the pending operation, or else of the next
-  ListedTokens tokens_{state_, share_.request};
+  ListedTokens tokens_{state_, share_.request, grant_.clock};
 };
 
 }  // namespace

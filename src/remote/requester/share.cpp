@@ -91,11 +91,10 @@ void publish_share_request(RemoteSharingState& state, const ShareStopSignal& sto
 }
 
 // A link is good for one connection, whoever makes it.
-Task<Result<Link>> await_first_connection(const RemoteSharingState& state, Event& stop,
-                                          const IssuedShare& share) {
+Task<Result<Link>> await_first_connection(RemoteSharingState& state, Event& stop, const IssuedShare& share) {
   const auto connection = std::make_shared<std::optional<TcpConnection>>();
   co_await run_for_the_life_of_a_share(state, keep_outcome(share.listener->accept(), connection), stop,
-                                       share.request.invite_expires_at);
+                                       {clock_from_now_on(state), share.request.invite_expires_at});
   if (!*connection) co_return share_failure("link kết nối token từ xa đã hết hạn");
   co_return co_await accept_holder_connection(state.limits, share.identity, std::move(**connection));
 }
