@@ -103,8 +103,8 @@ void update_form(PdfUpdate& update, PdfDocument& document, std::optional<std::ui
   const auto flags = pdf_integer(file.resolve(form["/SigFlags"])).value_or(0) | HAS_SIGNATURES_AND_GROWS_ONLY;
   // Viewers that are asked to draw all fields anew draw the stamp as nothing. But other fields may show their
   // values only then, and earlier signers agreed to the form as it is.
-  const bool draws_anew =
-      !form["/NeedAppearances"].empty() && (!document.form.signatures.empty() || !shows_only_signatures(document));
+  const bool draws_anew = !form["/NeedAppearances"].empty() &&
+                          (!document.form.signatures.empty() || !shows_only_signatures(document));
   const std::string text =
       update.changed(form, {{"/Fields", fields},
                             {"/SigFlags", std::to_string(flags)},

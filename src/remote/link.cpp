@@ -90,13 +90,20 @@ Task<ServiceError> Link::true_end(ServiceError error) {
   while (error.code == LINK_LOST && arrival().fired()) {
     auto message = co_await take_arrival();
     if (!message) break;
-    if (auto* close = std::get_if<Close>(&*message)) error = {SESSION_FAILED, std::move(close->reason)};
+    if (auto* close = std::get_if<Close>(&*message)) error = {SESSION_CLOSED, std::move(close->reason)};
   }
   co_return error;
 }
 
 Task<> Link::say_goodbye(std::string reason) {
-  co_await with_limit(limits_.last_words, send(Close{std::move(reason)}));
+  co_await end_within(limits_.last_words, close_session(std::move(reason)));
+}
+
+// Both may say it at once.
+Task<> Link::close_session(std::string reason) {
+  if (!co_await send(Close{std::move(reason)})) co_return;
+  while (const auto message = co_await take_arrival())
+    if (std::holds_alternative<Close>(*message)) co_return;
 }
 
 }  // namespace vezuz_izev::remote

@@ -11,8 +11,9 @@ inline constexpr std::size_t REMOTE_MESSAGE_MAX_BYTES = 36 << 20;  // the larges
 inline constexpr std::size_t WEBSOCKET_MESSAGE_LIMIT = 64 << 20;
 
 // A failure's message is the text for people; its code says what follows.
-inline constexpr char LINK_LOST[] = "link_lost";                         // the session may be resumed
-inline constexpr char SESSION_FAILED[] = "session_failed";               // it is over
+inline constexpr char LINK_LOST[] = "link_lost";            // the session may be resumed
+inline constexpr char SESSION_FAILED[] = "session_failed";  // it is over, and the peer must hear it
+inline constexpr char SESSION_CLOSED[] = "session_closed";  // it is over, as the peer has said
 inline constexpr char MESSAGE_TOO_LARGE[] = "remote_message_too_large";  // nothing was sent, nothing is lost
 
 // How one end speaks of the other when the link goes.
@@ -51,10 +52,13 @@ class Link {
   // arrived, else `error`.
   Task<ServiceError> true_end(ServiceError error);
 
-  // Tries for a moment, and no more.
+  // Tries for a moment, and no more. The peer's answer is that it ends, too: until then the words may be lost
+  // when this program goes.
   Task<> say_goodbye(std::string reason);
 
  private:
+  Task<> close_session(std::string reason);
+
   WebSocket socket_;
   ShareLimits limits_;
   const PeerTexts& peer_;

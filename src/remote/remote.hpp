@@ -40,8 +40,8 @@ inline constexpr std::uint16_t PAIRING_PORT = 20002;
 // GET /pair, where a link leads: asks the person, takes the tokens' PINs and starts the share.
 ListenerRules pairing_rules(std::shared_ptr<RemoteSharingState> state);
 
-// Held while the pairing endpoint listens. Only then can shares be asked for; letting go stops the one that
-// runs.
+// Held while the pairing endpoint listens. Only then can shares be asked for; letting go ends those of both
+// roles.
 class PairingReady {
  public:
   PairingReady(std::shared_ptr<RemoteSharingState> state, const asio::any_io_executor& executor);
@@ -52,5 +52,8 @@ class PairingReady {
  private:
   std::shared_ptr<RemoteSharingState> state_;
 };
+
+// Gives them a moment to tell the other machines.
+Task<> shares_to_end(std::shared_ptr<RemoteSharingState> state);
 
 }  // namespace vezuz_izev

@@ -15,11 +15,11 @@ namespace {
 
 Task<> watch(RemoteSharingState& state, TaskHandle work, Event& stop, const ShareEnd& end, Ending& ending) {
   const auto executor = co_await asio::this_coro::executor;
-  while (!stop.fired() && !end.has_come() && !work.finished().fired()) {
+  while (!stop.fired() && !state.closing.fired() && !end.has_come() && !work.finished().fired()) {
     Deadline next_look(executor, state.limits.look_around);
-    co_await first_of(stop, work.finished(), next_look.passed());
+    co_await first_of(stop, state.closing, work.finished(), next_look.passed());
   }
-  if (stop.fired())
+  if (stop.fired() || state.closing.fired())
     ending = Ending::stopped;
   else if (end.has_come())
     ending = Ending::expired;

@@ -7,6 +7,7 @@
 namespace vezuz_izev::remote {
 
 inline constexpr char SHARE_EXPIRED_TEXT[] = "Phiên chia sẻ đã hết hạn";
+inline constexpr char SHARE_ENDED_TEXT[] = "Phiên token từ xa đã kết thúc";
 
 // By the wall clock, as a link's time is.
 inline UnixSeconds now(const RemoteSharingState& state) {
@@ -26,7 +27,7 @@ struct ShareEnd {
 
 enum class Ending { stopped, expired, by_itself };  // when several have happened, the first counts
 
-// Runs `work` and cancels it, whatever it waits for, when `stop` fires or the share's time
+// Runs `work` and cancels it, whatever it waits for, when `stop` fires, the program ends, or the share's time
 // is over.
 Task<Ending> run_for_the_life_of_a_share(RemoteSharingState& state, Task<> work, Event& stop,
                                          ShareEnd end = {system_time});

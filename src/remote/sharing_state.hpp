@@ -45,7 +45,9 @@ struct RemoteSharingState {
   const std::shared_ptr<SigningService> service;
   SteadyClock passing_time = time_since_boot;
   ShareBoard board;
-  remote::RequesterShareSlot active_share{board};
+  remote::ShareTasks tasks;
+  Event closing;  // ends every share of this machine
+  remote::RequesterShareSlot active_share{board, tasks};
   remote::KnownLinks issued_links;  // this machine must not pair with itself
   remote::KnownLinks used_links;    // by a session, as they can be once
   remote::OpenedLinks opened_links;

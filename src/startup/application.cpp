@@ -122,6 +122,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
                                      .update_state_path = update_state_path});
   activation.request_stop();  // whoever starts the agent from now on wants a new one
   runtime->run(endpoints.stop());
+  runtime->run(shares_to_end(remote_sharing));
   end_soon(std::move(runtime));
   if (!window) return std::unexpected("could not open the native window: " + window.error().message);
   return *window;

@@ -30,6 +30,12 @@ class PlayedPeer : public ::testing::Test, protected PairedMachines {
     return std::get<Kind>(listen().value());
   }
 
+  std::string farewell() {
+    std::string reason = hear<Close>().reason;
+    link.reset();
+    return reason;
+  }
+
   std::optional<Link> link;
 };
 
@@ -230,7 +236,9 @@ TEST_F(PlayedRequester, resumes_only_with_the_sessions_key_and_is_not_busy_for_e
 
   say(RequesterBusy{session_id, holder.time + 155});
   EXPECT_EQ(ask(operation(1)), "signed 1");
+  hear<TokenSnapshot>();
   say(RequesterBusy{session_id, holder.time + 156});
+  EXPECT_EQ(farewell(), "requester gửi trạng thái busy không hợp lệ");
   EXPECT_EQ(holder.next<Ended>().text, "requester gửi trạng thái busy không hợp lệ");
 }
 
@@ -313,6 +321,7 @@ TEST_F(PlayedHolder, ends_the_session_with_a_snapshot_that_cannot_be_right) {
     TokenSnapshot list = snapshot();
     spoil(list);
     say(list);
+    EXPECT_THAT(farewell(), HasSubstr(text));
     EXPECT_THAT(requester.next<Ended>().text, HasSubstr(text));
     EXPECT_THAT(requester.borrowed_tokens(), IsEmpty());
   }
@@ -349,6 +358,7 @@ TEST_F(PlayedHolder, is_believed_neither_about_a_signature_nor_about_whose_answe
             "certificate_mismatch");
   EXPECT_EQ(outcome_of([](auto&) {}), "signed");
   EXPECT_EQ(outcome_of([](auto& result) { --result.sequence; }), "remote_disconnected");
+  farewell();
   EXPECT_EQ(requester.next<Ended>().text, "holder trả kết quả digest không khớp yêu cầu đang chờ");
 }
 

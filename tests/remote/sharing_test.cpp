@@ -107,7 +107,7 @@ TEST_F(Sharing, signs_no_document_while_the_holder_signs_one_but_a_strangers) {
   pair();
   for (const bool is_known : {true, false}) {
     const auto other = PdfSigningLock::take(holder.service, is_known);
-    const auto document = sign_document(100);
+    const auto document = sign_document(2000);
     EXPECT_EQ(document ? "signed" : document.error().code, is_known ? "token_busy" : "signed");
   }
 }
@@ -346,6 +346,7 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
 }
 
 TEST_F(Sharing, the_holder_comes_back_through_a_crowd_that_says_nothing) {
+  requester.state->limits.heartbeat = holder.state->limits.heartbeat = 5ms;
   const Invitation invitation = invite();
   accept(invitation).value();
   requester.next<Connected>();
@@ -364,18 +365,30 @@ TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {
   EXPECT_EQ(outcome.get(), "remote_disconnected");
   EXPECT_TRUE(soon([&] { return requester.borrowed_tokens().empty(); }));
 
-  holder.next<Reconnecting>();
+  EXPECT_EQ(holder.next<Ended>().text, "Phiên token từ xa đã kết thúc");
   const auto events = requester.state->board.take_events();
   ASSERT_THAT(events, SizeIs(1));
   EXPECT_EQ(std::get<Ended>(events[0]).text, "Phiên ghép nối trước đã được dừng để tạo phiên mới");
-  holder.time += 3600;
-  EXPECT_EQ(holder.next<Ended>().text, "Phiên token từ xa đã kết thúc");
+}
+
+TEST(Quitting, either_machine_tells_the_other) {
+  const auto quit = [](PairedMachines& machines, Machine& machine) {
+    machines.pair();
+    std::make_unique<PairingReady>(machine.state, machines.runtime.executor()).reset();
+    machines.runtime.run(shares_to_end(machine.state));
+  };
+  PairedMachines first, second;
+  quit(first, first.holder);
+  EXPECT_THAT(first.requester.next<Ended>().text,
+              StartsWith("Máy giữ USB Token đã ngắt kết nối chia sẻ với "));
+  quit(second, second.requester);
+  EXPECT_EQ(second.holder.next<Ended>().text, "Phiên token từ xa đã kết thúc");
 }
 
 TEST_F(Sharing, a_link_that_has_served_is_not_put_to_the_person_again) {
   const Invitation invitation = invite();
   accept(invitation).value();
-  requester.next<Connected>();
+  holder.next<Connected>();
   EXPECT_TRUE(accept(invitation)) << "it is being served";
   holder.state->board.request_share_disconnect(holder.shared_machines().at(0).key);
   holder.next<Ended>();

@@ -151,8 +151,8 @@ Task<Result<>> ask_and_start_share(std::shared_ptr<RemoteSharingState> state, In
   if (!consent) co_return pass_on(consent);
 
   auto [page, outcome] = OneShot<Result<>>::make();
-  spawn(runtime_of(co_await asio::this_coro::executor),
-        prepare_and_share(state, std::move(invitation), std::move(decision), std::move(page)));
+  state->tasks.start(runtime_of(co_await asio::this_coro::executor),
+                     prepare_and_share(state, std::move(invitation), std::move(decision), std::move(page)));
   co_await first_of(browser_gone, outcome.settled());
   co_return outcome.take().value_or(not_shared("dịch vụ ký cục bộ không còn hoạt động"));
 }

@@ -31,28 +31,24 @@ class HolderSession {
 
   // Gives the closing text.
   Task<std::string> run() {
-    std::string text;
-    const Ending ending = co_await run_for_the_life_of_a_share(state_, serve_and_resume(text), *disconnect_,
+    ServiceError end;
+    const Ending ending = co_await run_for_the_life_of_a_share(state_, serve_and_resume(end), *disconnect_,
                                                                {grant_.clock, grant_.expires_at});
-    if (ending == Ending::by_itself) co_return text;
-
-    const bool expired = ending == Ending::expired;
-    text = expired ? "Phiên token từ xa đã kết thúc"
-                   : fmt::format("Máy giữ USB Token đã ngắt kết nối chia sẻ với {}.", requester_name());
-    if (link_) co_await link_->say_goodbye(expired ? SHARE_EXPIRED_TEXT : text);
-    co_return text;
+    if (ending == Ending::stopped)
+      end = {SESSION_FAILED,
+             fmt::format("Máy giữ USB Token đã ngắt kết nối chia sẻ với {}.", requester_name())};
+    if (ending == Ending::expired) end = {SESSION_FAILED, SHARE_EXPIRED_TEXT};
+    if (link_ && end.code == SESSION_FAILED) co_await link_->say_goodbye(end.message);
+    co_return ending == Ending::expired ? SHARE_ENDED_TEXT : std::move(end.message);
   }
 
  private:
-  Task<> serve_and_resume(std::string& closing_text) {
+  Task<> serve_and_resume(ServiceError& end) {
     while (true) {
       show();
       state_.board.push_remote_share_event(share_event::Connected{requester_name()});
-      ServiceError end = co_await run_holder_session_loop();
-      if (end.code != LINK_LOST) {
-        closing_text = std::move(end.message);
-        co_return;
-      }
+      end = co_await run_holder_session_loop();
+      if (end.code != LINK_LOST) co_return;
       link_.reset();
       co_await reconnect();
     }
@@ -94,7 +90,7 @@ class HolderSession {
     if (unix_seconds(grant_.clock()) >= grant_.expires_at)
       co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
     if (auto* close = std::get_if<Close>(&*message))
-      co_return failure(SESSION_FAILED, std::move(close->reason));
+      co_return failure(SESSION_CLOSED, std::move(close->reason));
     if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return note(*busy);
 
     RemoteMessage answer = co_await desk_.handle_remote_operation(std::move(*message));

@@ -30,7 +30,7 @@ std::string end_of_validity(const RemoteTokenWire& token, ByteView der) {
 
 }  // namespace
 
-ListedTokens::~ListedTokens() {
+void ListedTokens::withdraw() {
   channel_->close();
   replace({});
 }

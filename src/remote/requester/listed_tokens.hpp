@@ -14,7 +14,7 @@ class ListedTokens {
       : state_(state), share_(share), clock_(std::move(clock)) {}
   ListedTokens(const ListedTokens&) = delete;
   ListedTokens& operator=(const ListedTokens&) = delete;
-  ~ListedTokens();
+  ~ListedTokens() { withdraw(); }
 
   Channel<RemoteSignRequest>& requests() { return channel_->queue(); }
 
@@ -23,6 +23,7 @@ class ListedTokens {
 
   void set_remote_session_quota(std::uint32_t remaining_signatures);
   void mark_reconnecting();  // until the next snapshot
+  void withdraw();           // for good
 
  private:
   Result<std::optional<RemoteTokenEntry>> entry_for(const RemoteTokenWire& token,

@@ -29,15 +29,22 @@ class RequesterSession {
   Task<std::string> run() {
     const Ending ending = co_await run_for_the_life_of_a_share(state_, serve_and_resume(), *stop_,
                                                                {grant_.clock, grant_.accepted.expires_at});
-    if (ending != Ending::expired) co_return link_end_.message;
-    if (link_end_.code == LINK_LOST)
+    if (ending == Ending::expired && link_end_.code == LINK_LOST)
       co_return fmt::format("{}; {}", link_end_.message, "phiên token từ xa đã hết hạn khi chờ kết nối lại");
+    if (ending == Ending::expired) {
+      const auto expired = failure("remote_grant_expired", "phiên token từ xa đã hết hạn");
+      if (asking_) asking_->request.reply.send(expired);
+      if (pending_) pending_->reply.send(expired);
+      link_end_ = {SESSION_FAILED, SHARE_EXPIRED_TEXT};
+    }
+    if (ending == Ending::stopped) link_end_ = {SESSION_FAILED, SHARE_ENDED_TEXT};
 
-    const auto expired = failure("remote_grant_expired", "phiên token từ xa đã hết hạn");
-    if (asking_) asking_->request.reply.send(expired);
-    if (pending_) pending_->reply.send(expired);
-    co_await link_->say_goodbye(SHARE_EXPIRED_TEXT);
-    co_return SHARE_EXPIRED_TEXT;
+    // Websites need not wait until the holder has heard it.
+    asking_.reset();
+    pending_.reset();
+    tokens_.withdraw();
+    if (link_ && link_end_.code == SESSION_FAILED) co_await link_->say_goodbye(link_end_.message);
+    co_return link_end_.message;
   }
 
  private:
@@ -175,7 +182,7 @@ class RequesterSession {
     return settle_pending(failure(std::move(error.code), std::move(error.message)));
   }
 
-  Result<> take(Close& close) { return failure(SESSION_FAILED, std::move(close.reason)); }
+  Result<> take(Close& close) { return failure(SESSION_CLOSED, std::move(close.reason)); }
   Result<> take(auto&) { return out_of_turn(); }
 
   bool answers_pending(const auto& answer) const {

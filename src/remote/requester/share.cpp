@@ -99,31 +99,48 @@ Task<Result<Link>> await_first_connection(RemoteSharingState& state, Event& stop
   co_return co_await accept_holder_connection(state.limits, share.identity, std::move(**connection));
 }
 
-// The closing text of a session, or why there was none.
-Task<Result<std::string>> run_requester_share(RemoteSharingState& state, ShareStopSignal stop,
-                                              ShareRequestInput input) {
-  auto share = co_await set_up_share(state, std::move(input));
-  if (!share) co_return pass_on(share);
-  publish_share_request(state, stop, *share);
+// What a session needs, as far as it has come.
+struct ShareParts {
+  std::optional<IssuedShare> issued;
+  std::optional<Link> link;
+  std::optional<RequesterGrant> grant;
+};
 
-  auto link = co_await await_first_connection(state, *stop, *share);
+Task<Result<>> find_holder(RemoteSharingState& state, const ShareStopSignal& stop, ShareRequestInput input,
+                           ShareParts& parts) {
+  auto issued = co_await set_up_share(state, std::move(input));
+  if (!issued) co_return pass_on(issued);
+  parts.issued.emplace(std::move(*issued));
+  publish_share_request(state, stop, *parts.issued);
+
+  auto link = co_await await_first_connection(state, *stop, *parts.issued);
   if (!link) co_return pass_on(link);
-  auto grant = co_await answer_challenge(state, *share, *link);
+  parts.link.emplace(std::move(*link));
+  auto grant = co_await answer_challenge(state, *parts.issued, *parts.link);
   if (!grant) co_return pass_on(grant);
-  co_return co_await run_requester_session(state, stop, *share, std::move(*grant), std::move(*link));
-}
-
-Task<> run_and_report(RemoteSharingState& state, ShareStopSignal stop, ShareRequestInput input) {
-  auto end = co_await run_requester_share(state, stop, std::move(input));
-  if (end)
-    state.active_share.finish(stop, share_event::Ended{std::move(*end)});
-  else
-    state.active_share.finish(stop, share_event::ShareFailed{std::move(end.error().message)});
+  parts.grant.emplace(std::move(*grant));
+  co_return Result<>{};
 }
 
 Task<> run_requester_share_task(std::shared_ptr<RemoteSharingState> state, ShareStopSignal stop,
                                 ShareRequestInput input) {
-  co_await run_for_the_life_of_a_share(*state, run_and_report(*state, stop, std::move(input)), *stop);
+  ShareParts parts;
+  const auto finish = [&](RemoteShareEvent last_event) {
+    parts.issued.reset();  // its port is closed when the window hears of the end
+    state->active_share.finish(stop, std::move(last_event));
+  };
+  const auto found = std::make_shared<std::optional<Result<>>>();
+  co_await run_for_the_life_of_a_share(
+      *state, keep_outcome(find_holder(*state, stop, std::move(input), parts), found), *stop);
+  if (parts.grant) {
+    std::string end = co_await run_requester_session(*state, stop, *parts.issued, std::move(*parts.grant),
+                                                     std::move(*parts.link));
+    finish(share_event::Ended{std::move(end)});
+  } else if (*found) {
+    finish(share_event::ShareFailed{std::move((*found)->error().message)});
+  } else if (parts.link) {
+    co_await parts.link->say_goodbye(SHARE_ENDED_TEXT);  // the holder may have accepted by now
+  }
 }
 
 }  // namespace
@@ -144,6 +161,11 @@ PairingReady::PairingReady(std::shared_ptr<RemoteSharingState> state, const asio
 
 PairingReady::~PairingReady() {
   state_->active_share.close();
+  state_->closing.fire();
+}
+
+Task<> shares_to_end(std::shared_ptr<RemoteSharingState> state) {
+  co_await end_within(state->limits.last_words, state->tasks.all_ended());
 }
 
 }  // namespace vezuz_izev

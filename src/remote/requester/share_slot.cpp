@@ -20,7 +20,7 @@ bool RequesterShareSlot::replace(const std::function<Task<>(ShareStopSignal)>& b
     replaced->fire();
     board_.push_remote_share_event(share_event::Ended{"Phiên ghép nối trước đã được dừng để tạo phiên mới"});
   }
-  spawn(*runtime_, begin(current_));
+  tasks_.start(*runtime_, begin(current_));
   return true;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "remote/share_board.hpp"
+#include "remote/share_tasks.hpp"
 
 namespace vezuz_izev::remote {
 
@@ -11,7 +12,7 @@ using ShareStopSignal = std::shared_ptr<CancellationSignal>;
 // that was replaced says nothing more, however late it ends.
 class RequesterShareSlot {
  public:
-  explicit RequesterShareSlot(ShareBoard& board) : board_(board) {}
+  RequesterShareSlot(ShareBoard& board, ShareTasks& tasks) : board_(board), tasks_(tasks) {}
 
   // Shares can begin only in between. Closing stops the current one without a word.
   void open(asio::any_io_executor runtime);
@@ -25,6 +26,7 @@ class RequesterShareSlot {
 
  private:
   ShareBoard& board_;
+  ShareTasks& tasks_;
   std::mutex mutex_;
   std::optional<asio::any_io_executor> runtime_;
   ShareStopSignal current_;
