@@ -56,8 +56,7 @@ bool wait_for(ReaderWatcher& watcher, const std::function<bool(const PcscStatus&
 
 auto cards(std::ptrdiff_t count) {
   return [count](const PcscStatus& status) {
-    return status.service_running &&
-           std::ranges::count_if(status.readers, &ReaderStatus::card_present) == count;
+    return status.service_running && std::ssize(status.cards) == count;
   };
 }
 bool no_service(const PcscStatus& status) {

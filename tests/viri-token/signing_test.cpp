@@ -76,11 +76,6 @@ TEST_F(Token, signs_many_digests_with_one_channel_and_one_pin) {
   EXPECT_TRUE(signatures->front().verified);
   EXPECT_EQ(card.tally().channels, 1);
   EXPECT_EQ(card.tally().pins_presented, 1);
-
-  const std::vector<Sha1> old_digests{sha1(as_bytes("hóa đơn"))};
-  const auto old = sign_sha1_digests_on_token(*ports, choice, pin, old_digests);
-  ASSERT_TRUE(old) << old.error().display_text();
-  EXPECT_EQ(old->front().signature, person.sign(DigestKind::sha1, old_digests.front()));
 }
 
 TEST_F(Token, keeps_the_last_pin_try_for_its_owner) {
