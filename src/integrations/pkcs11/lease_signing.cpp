@@ -9,6 +9,7 @@
 #include "integrations/pkcs11/signing_request.hpp"
 #include "signing/pin_cache.hpp"
 #include "signing/token_choice.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev::pkcs11 {
 namespace {
@@ -112,7 +113,8 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   if (!request_id) co_return pass_on(request_id);
 
   const SignatureUnderWay under_way(call.service, *request_id, *token);
-  auto answered = co_await ask_token(call, *token, *request_id, *digest, lease->pin);
+  auto signing = ask_token(call, *token, *request_id, *digest, lease->pin);
+  auto answered = co_await while_wanted(call.caller_gone, std::move(signing));
   auto signature = checked_signature(std::move(answered), *token);
   if (lease->pin && !signature && signature.error().code == "pin_incorrect")
     forget_refused_pin(call.service.tokens.pin_cache, token->token_id, *lease->pin);
