@@ -104,6 +104,28 @@ TEST_F(Pcscd, lets_several_programs_take_turns) {
   for (auto& program : programs) EXPECT_EQ(program.get(), "");
 }
 
+TEST_F(Pcscd, hands_no_unlocked_token_to_the_program_that_waits) {
+  VirtualReader reader(card);
+  reader.insert();
+  ReaderWatcher watcher;
+  ASSERT_TRUE(wait_for(watcher, cards(1)));
+  std::atomic<bool> is_over = false;
+  auto found_unlocked = std::async(std::launch::async, [&] {
+    const auto context = establish_pcsc_context().value();
+    const auto program = connect_pcsc_card(context, "Virtual PCD 00 00").value();
+    int count = 0;
+    while (!is_over) {
+      if (!program->begin_transaction()) continue;
+      count += card.pin_is_verified();
+      program->end_transaction();
+    }
+    return count;
+  });
+  for (int i = 0; i < 30; ++i) EXPECT_TRUE(sign(person, "12345678"));
+  is_over = true;
+  EXPECT_EQ(found_unlocked.get(), 0);
+}
+
 TEST_F(Pcscd, says_so_when_the_token_is_pulled_out_while_it_signs) {
   VirtualReader reader(card);
   reader.insert();

@@ -131,6 +131,17 @@ TEST_F(Token, with_other_start_keys_opens_only_to_them) {
   EXPECT_EQ(read_token_certificates(*ports, other_keys.start_keys).error().kind, Kind::protocol);
 }
 
+TEST_F(Token, is_given_no_pin_when_nobody_waits_for_it) {
+  std::stop_source caller;
+  const WantedWork work(caller.get_token());
+  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
+    const bool is_challenge = command.instruction == 0x84;
+    if (is_challenge) caller.request_stop();
+  }});
+  EXPECT_THROW([[maybe_unused]] const auto accepted = verify_pin_on_token(*ports, choice, pin), WorkUnwanted);
+  EXPECT_EQ(card.tally().pins_presented, 0);
+}
+
 TEST_F(Token, makes_no_further_signature_when_nobody_waits_for_them) {
   std::stop_source caller;
   const WantedWork work(caller.get_token());

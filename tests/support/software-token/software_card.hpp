@@ -56,6 +56,7 @@ class SoftwareCard final : public PlayedCard {
   void set_tries(unsigned tries);
   unsigned tries() const;
   Tally tally() const;
+  bool pin_is_verified() const;
 
   // Replaces a file's contents. Certificates are numbered in their order.
   void write_file(std::uint16_t file, Bytes contents);
