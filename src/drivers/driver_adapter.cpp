@@ -108,15 +108,23 @@ Task<TokenSurvey> survey(SharedTokens tokens) {
   co_return survey;
 }
 
-Task<Result<DriverCertificate>> find_certificate(SharedTokens tokens, std::string token_id) {
-  const CardsInSight sight = co_await read_cards(tokens->readers, false);
-  co_return find_valid_local_certificate(certificates_in(*tokens, sight), token_id, tokens->clock());
-}
-
 // ---- One token
 
 std::string fingerprint_of(std::string_view token_id) {
   return ascii_upper(token_id.substr(token_id.find(':') + 1));
+}
+
+// Cards that nobody has read yet are read only when the certificate is on none of the others.
+Task<CardsInSight> look_for(SharedTokens tokens, std::string fingerprint) {
+  CardsInSight sight = co_await look_at_cards(tokens->readers);
+  const auto holds_it = [&](const SharedReader& reader) { return reader->holds(fingerprint); };
+  if (std::ranges::none_of(sight.readers, holds_it)) sight = co_await read_cards(tokens->readers, false);
+  co_return sight;
+}
+
+Task<Result<DriverCertificate>> find_certificate(SharedTokens tokens, std::string token_id) {
+  const CardsInSight sight = co_await look_for(tokens, fingerprint_of(token_id));
+  co_return find_valid_local_certificate(certificates_in(*tokens, sight), token_id, tokens->clock());
 }
 
 Task<Result<SharedReader>> find_reader(SharedTokens tokens, std::string token_id) {
@@ -124,13 +132,9 @@ Task<Result<SharedReader>> find_reader(SharedTokens tokens, std::string token_id
   if (!driver) co_return pass_on(driver);
 
   const std::string fingerprint = fingerprint_of(token_id);
-  CardsInSight sight = co_await run_blocking([tokens] { return tokens->readers->look(); }, Line::none);
-  const auto does_not_hold_it = [&](const SharedReader& reader) { return !reader->holds(fingerprint); };
-  if (std::ranges::all_of(sight.readers, does_not_hold_it))
-    sight = co_await read_cards(tokens->readers, false);  // it may stand in another reader now
-
+  const CardsInSight sight = co_await look_for(tokens, fingerprint);
   auto holders = sight.readers;
-  std::erase_if(holders, does_not_hold_it);
+  std::erase_if(holders, [&](const SharedReader& reader) { return !reader->holds(fingerprint); });
   if (holders.size() == 1) co_return holders.front();
   if (holders.size() > 1)  // each has a PIN of its own
     co_return failure("ambiguous_token", "có nhiều USB token chứa cùng chứng thư này; hãy chỉ cắm một token");
@@ -204,10 +208,10 @@ constexpr const char* algorithm_for(const Sha1&) {
 }
 
 template <class Digest>
-Result<std::vector<TokenSignature>> sign_at(const TurnAtToken& turn, std::string_view token_id,
+Result<std::vector<TokenSignature>> sign_at(const TurnAtToken& at, std::string_view token_id,
                                             const std::vector<Digest>& digests, const SecretText& pin) {
-  auto made = turn.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
-    turn.card_is_ours->fire();
+  auto made = at.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
+    at.card_is_ours->fire();
     return sign_on_card(token, pin, digests);
   });
   if (!made) return std::unexpected(signing_error(made.error()));
@@ -227,8 +231,8 @@ Task<Result<std::vector<TokenSignature>>> sign(SharedTokens tokens, std::string 
                                                std::vector<Digest> digests, SecretText pin) {
   if (const auto possible = check_pin_text(pin.view()); !possible)
     co_return std::unexpected(token_service_error(possible.error()));
-  auto work = [token_id, digests = std::move(digests), pin = std::move(pin)](const TurnAtToken& turn) {
-    return sign_at(turn, token_id, digests, pin);
+  auto work = [token_id, digests = std::move(digests), pin = std::move(pin)](const TurnAtToken& at) {
+    return sign_at(at, token_id, digests, pin);
   };
   co_return co_await run_at_token(std::move(tokens), std::move(token_id), std::move(work));
 }
@@ -244,9 +248,9 @@ Task<Result<TokenSignature>> sign_one(SharedTokens tokens, std::string token_id,
 Task<Result<>> verify(SharedTokens tokens, std::string token_id, SecretText pin) {
   if (const auto possible = check_pin_text(pin.view()); !possible)
     co_return std::unexpected(token_service_error(possible.error()));
-  auto work = [token_id, pin = std::move(pin)](const TurnAtToken& turn) -> Result<> {
-    const auto accepted = turn.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
-      turn.card_is_ours->fire();
+  auto work = [token_id, pin = std::move(pin)](const TurnAtToken& at) -> Result<> {
+    const auto accepted = at.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
+      at.card_is_ours->fire();
       return verify_pin_on_card(token, pin);
     });
     if (!accepted) return std::unexpected(token_service_error(accepted.error()));
@@ -283,12 +287,12 @@ struct PdfToSign {
 };
 
 // The token is let go of with the signature: a timestamp authority may take its time.
-Result<SignedPdf> finish_pdf(TurnAtToken& turn, PdfToSign& pdf) {
+Result<SignedPdf> finish_pdf(TurnAtToken& at, PdfToSign& pdf) {
   auto& [prepared, certificate, pin, timestamps] = pdf;
   std::string algorithm;
   const SignDigest sign_once = [&](const Sha256& digest) -> Result<Bytes> {
-    auto signature = expect_single_signature(sign_at(turn, certificate.token_id, std::vector{digest}, pin));
-    turn.turn.end();
+    auto signature = expect_single_signature(sign_at(at, certificate.token_id, std::vector{digest}, pin));
+    at.turn.end();
     if (!signature) return pass_on(signature);
     algorithm = signature->algorithm;
     return std::move(signature->signature);
@@ -321,7 +325,7 @@ Task<Result<SignedPdf>> sign_pdf_job(SharedTokens tokens, PdfSignJob job) {
   if (!prepared) co_return pass_on(prepared);
 
   PdfToSign pdf{std::move(*prepared), std::move(*certificate), std::move(job.pin), std::move(timestamps)};
-  auto work = [pdf = std::move(pdf)](TurnAtToken& turn) mutable { return finish_pdf(turn, pdf); };
+  auto work = [pdf = std::move(pdf)](TurnAtToken& at) mutable { return finish_pdf(at, pdf); };
   co_return co_await run_at_token(std::move(tokens), std::move(job.token_id), std::move(work));
 }
 

@@ -171,9 +171,15 @@ std::uint64_t TokenReaders::changes() {
   return changes_;
 }
 
+Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers) {
+  auto turn = co_await readers->one_look.take();
+  auto look = [readers, turn = std::move(turn)] { return readers->look(); };
+  co_return co_await run_blocking(std::move(look), Line::none);
+}
+
 Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh) {
   const auto executor = co_await asio::this_coro::executor;
-  CardsInSight sight = co_await run_blocking([readers] { return readers->look(); }, Line::none);
+  CardsInSight sight = co_await look_at_cards(std::move(readers));
   struct Reading {
     std::shared_ptr<Event> end;
     std::unique_ptr<Deadline> patience;

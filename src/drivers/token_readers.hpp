@@ -109,6 +109,8 @@ class TokenReaders {
   TokenReaders(std::vector<std::shared_ptr<const CardRoad>> roads, std::chrono::nanoseconds patience)
       : roads_(std::move(roads)), patience_(patience) {}
 
+  Turns one_look;  // for tasks, so that they wait without threads
+
   // These block for a moment.
   CardsInSight look();
   std::uint64_t changes();  // another number once a look shows something else
@@ -120,6 +122,8 @@ class TokenReaders {
   CardsInSight known_;
   std::uint64_t changes_ = 0;
 };
+
+Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers);
 
 // Looks, and reads side by side the cards that are due. One that takes too long holds up nobody: its reading
 // goes on, and the next who asks finds the outcome.
