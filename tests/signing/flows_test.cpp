@@ -133,7 +133,7 @@ const Story STORIES[] = {
          [](World& world) {
            world.setup.backend->when_signing = [gone = world.call.website_gone] {
              gone->fire();
-             EXPECT_TRUE(wait_until(work_is_unwanted));
+             EXPECT_TRUE(wait_until(work_is_unwanted, std::chrono::seconds(5)));
            };
          },
      .error = "request_cancelled",

@@ -109,21 +109,25 @@ TEST_F(Pcscd, hands_no_unlocked_token_to_the_program_that_waits) {
   reader.insert();
   ReaderWatcher watcher;
   ASSERT_TRUE(wait_for(watcher, cards(1)));
+  // Whoever waits asks the daemon ten times a second, so it takes many to meet the moment.
   std::atomic<bool> is_over = false;
-  auto found_unlocked = std::async(std::launch::async, [&] {
-    const auto context = establish_pcsc_context().value();
-    const auto program = connect_pcsc_card(context, "Virtual PCD 00 00").value();
-    int count = 0;
-    while (!is_over) {
-      if (!program->begin_transaction()) continue;
-      count += card.pin_is_verified();
-      program->end_transaction();
-    }
-    return count;
-  });
-  for (int i = 0; i < 30; ++i) EXPECT_TRUE(sign(person, "12345678"));
+  std::atomic<int> found_unlocked = 0;
+  std::vector<std::future<void>> programs(24);
+  for (auto& program : programs)
+    program = std::async(std::launch::async, [&] {
+      const auto context = establish_pcsc_context().value();
+      const auto connection = connect_pcsc_card(context, "Virtual PCD 00 00").value();
+      while (!is_over) {
+        if (!connection->begin_transaction()) continue;
+        found_unlocked += card.pin_is_verified();
+        connection->end_transaction();
+        std::this_thread::sleep_for(5ms);
+      }
+    });
+  for (int i = 0; i < 40; ++i) EXPECT_TRUE(sign(person, "12345678"));
   is_over = true;
-  EXPECT_EQ(found_unlocked.get(), 0);
+  for (auto& program : programs) program.get();
+  EXPECT_EQ(found_unlocked, 0);
 }
 
 TEST_F(Pcscd, says_so_when_the_token_is_pulled_out_while_it_signs) {
