@@ -1,6 +1,6 @@
 #include "benchmarks/beside.hpp"
-#include "drivers/card_driver.hpp"
 #include "drivers/driver_adapter.hpp"
+#include "drivers/token_readers.hpp"
 #include "foundation/text.hpp"
 #include "tests/support/software-token/software_ccid.hpp"
 
@@ -18,10 +18,8 @@ void one_signature_through_the_adapter(benchmark::State& state) {
   const SecretText pin = SecretText::copy_of("12345678");
   testing::SoftwareCard card({{person}}, "12345678");
 
-  const auto road = std::make_shared<CardRoad>(CardRoad{[&] { return testing::software_ports({&card}); }});
-  DriverRegistry registry;
-  registry.append("viri", std::make_unique<CardDriver>(
-                              CardDriverSettings{"viri", [](std::string_view) { return true; }, {road}}));
+  DriverRegistry registry({std::make_shared<CardRoad>([&] { return testing::software_ports({&card}); })});
+  registry.append({"viri", [](const Certificate&) { return true; }});
   DriverAdapter adapter(std::move(registry));
   Runtime runtime;
 

@@ -38,7 +38,7 @@ struct StoppedPorts : TokenPorts {
   Seconds card_time{0};
 
   explicit StoppedPorts(testing::SoftwareCard& software) : card(software) {}
-  TokenResult<std::vector<std::string>> list() override { return std::vector<std::string>{"token"}; }
+  TokenResult<std::vector<CardInPort>> look() override { return std::vector<CardInPort>{{.port = "token"}}; }
   TokenResult<std::unique_ptr<CardConnection>> connect(const std::string&) override {
     return connect_ccid_card(std::make_unique<StoppedPipe>(card, card_time), {});
   }

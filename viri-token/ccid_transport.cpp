@@ -85,6 +85,7 @@ class CcidConnection : public CardConnection {
   }
 
   TokenResult<> begin_transaction() override { return {}; }
+  void leave_reset() override {}  // it is powered off anyway
   void end_transaction() override {}
 
   TokenResult<> disconnect() override {

@@ -2,14 +2,14 @@
 
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "foundation/bytes.hpp"
 #include "viri-token/error.hpp"
 
 namespace vezuz_izev {
 
-// A card in reach, over PC/SC or straight over USB. The destructor ends what was begun, resets the card, so
-// that no verified PIN stays behind, and drops every error.
+// A card in reach, over PC/SC or straight over USB. The destructor ends what was begun and drops every error.
 class CardConnection {
  public:
   virtual ~CardConnection() = default;
@@ -17,9 +17,14 @@ class CardConnection {
   virtual const Bytes& atr() const = 0;
   virtual TokenResult<Bytes> transmit(ByteView command) = 0;  // the answer's data and its two status bytes
 
-  virtual TokenResult<> begin_transaction() = 0;  // keeps every other program off the card
-  virtual void end_transaction() = 0;             // leaves the card as it is
-  virtual TokenResult<> disconnect() = 0;         // resets the card; nothing can be sent afterwards
+  // Keeps every other program off the card, for as long as one of them may have it first.
+  virtual TokenResult<> begin_transaction() = 0;
+
+  // From here on the card bears traces of us, such as a verified PIN. So it will be reset in the same step
+  // that lets the next program in; otherwise it is left as it is.
+  virtual void leave_reset() = 0;
+  virtual void end_transaction() = 0;
+  virtual TokenResult<> disconnect() = 0;  // also ends the transaction; nothing can be sent afterwards
 };
 
 // The transaction lasts as long as this.
@@ -46,13 +51,23 @@ TokenResult<> disconnect_card_session(CardConnection& connection);
 // Tells the token's family by the card's first words.
 bool is_epass2003_atr(ByteView atr);
 
+// A reader or USB device with a card in it, as it is known without touching the card.
+struct CardInPort {
+  std::string port;
+  Bytes atr;                             // over USB only the card itself tells it
+  unsigned insertions_and_removals = 0;  // tells a card that was swapped between two looks
+
+  bool operator==(const CardInPort&) const = default;
+};
+
 // Where tokens are looked for: the PC/SC readers, or the USB devices.
 class TokenPorts {
  public:
   virtual ~TokenPorts() = default;
 
-  // Names of readers or devices, in the system's order. `connect` takes one that was listed last.
-  virtual TokenResult<std::vector<std::string>> list() = 0;
+  // The cards that may be tokens, in the system's order of their ports. Other cards are other programs'
+  // business and never connected to. `connect` takes a port that was seen last.
+  virtual TokenResult<std::vector<CardInPort>> look() = 0;
   virtual TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) = 0;
 
   // One port was asked for by name, so whatever keeps it from being read is an error and not passed over.

@@ -33,6 +33,8 @@ struct ViriTokenError {
   std::uint32_t code = 0;  // pcsc: its return code; usb: errno; else the card's status word, if that was it
   std::optional<unsigned> remaining_tries = {};  // the two PIN kinds, when the token told them
 
+  bool operator==(const ViriTokenError&) const = default;
+
   bool no_card_present() const;  // the reader was reached, but is empty
   bool held_by_another_program() const;
 

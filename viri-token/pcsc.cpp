@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "viri-token/watcher.hpp"
+
 namespace vezuz_izev {
 namespace {
 
@@ -13,10 +15,7 @@ constexpr int MOST_RESETS = 20;
 class PcscConnection : public CardConnection {
  public:
   PcscConnection(SCARDHANDLE card, DWORD protocol) : card_(card), protocol_(protocol) {}
-  ~PcscConnection() override {
-    end_transaction();
-    if (connected_) SCardDisconnect(card_, SCARD_RESET_CARD);
-  }
+  ~PcscConnection() override { [[maybe_unused]] const auto ignored = disconnect(); }
 
   const Bytes& atr() const override { return atr_; }
 
@@ -61,13 +60,17 @@ class PcscConnection : public CardConnection {
     return {};
   }
 
+  void leave_reset() override { ending_ = SCARD_RESET_CARD; }
+
   void end_transaction() override {
-    if (std::exchange(in_transaction_, false)) SCardEndTransaction(card_, SCARD_LEAVE_CARD);
+    if (!std::exchange(in_transaction_, false)) return;
+    if (SCardEndTransaction(card_, ending_) == SCARD_S_SUCCESS) ending_ = SCARD_LEAVE_CARD;
   }
 
   TokenResult<> disconnect() override {
     if (!std::exchange(connected_, false)) return {};
-    const LONG outcome = SCardDisconnect(card_, SCARD_RESET_CARD);
+    end_transaction();
+    const LONG outcome = SCardDisconnect(card_, ending_);
     if (outcome != SCARD_S_SUCCESS) return pcsc_failure("SCardDisconnect", outcome);
     return {};
   }
@@ -93,6 +96,7 @@ class PcscConnection : public CardConnection {
   SCARDHANDLE card_;
   DWORD protocol_;
   Bytes atr_;
+  DWORD ending_ = SCARD_LEAVE_CARD;  // how the card must still be left
   bool connected_ = true;
   bool in_transaction_ = false;
 };
@@ -101,20 +105,30 @@ class PcscPorts : public TokenPorts {
  public:
   explicit PcscPorts(std::optional<std::string> reader) : reader_(std::move(reader)) {}
 
-  TokenResult<std::vector<std::string>> list() override {
-    auto context = establish_pcsc_context();
-    if (!context) return pass_on(context);
-    context_.emplace(std::move(*context));
-    return select_pcsc_readers(*context_, reader_);
+  TokenResult<std::vector<CardInPort>> look() override {
+    if (const auto reached = reach_daemon(); !reached) return pass_on(reached);
+    auto cards = cards_in_readers(*context_, reader_);
+    if (cards && !reader_)
+      std::erase_if(*cards, [](const CardInPort& card) { return !is_epass2003_atr(card.atr); });
+    return cards;
   }
 
   TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& reader) override {
+    if (const auto reached = reach_daemon(); !reached) return pass_on(reached);
     return connect_pcsc_card(*context_, reader);
   }
 
   bool is_named() const override { return reader_.has_value(); }
 
  private:
+  TokenResult<> reach_daemon() {
+    if (context_) return {};
+    auto context = establish_pcsc_context();
+    if (!context) return pass_on(context);
+    context_.emplace(std::move(*context));
+    return {};
+  }
+
   const std::optional<std::string> reader_;
   std::optional<PcscContext> context_;
 };

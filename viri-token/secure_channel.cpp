@@ -204,6 +204,7 @@ TokenResult<SecureChannel> start_secure_messaging(CardConnection& card, const St
 
   const Bytes proof = joined({card_facts::PROVE_HOST, cryptogram(encryption_key, own, host)});
   const Bytes code = authentication_code(authentication_key, NO_IV, padded(proof));
+  card.leave_reset();
   const auto accepted = send_plain(card, joined({proof, code}), "secure messaging authentication");
   if (!accepted) return pass_on(accepted);
 

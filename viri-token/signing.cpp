@@ -47,6 +47,25 @@ TokenResult<unsigned> query_tries(SecureChannel& channel) {
   return *tries;
 }
 
+struct ReadyForPin {
+  unsigned tries;
+  Bytes challenge;
+};
+
+// All that comes before the PIN.
+TokenResult<ReadyForPin> prepare_for_pin(SecureChannel& channel) {
+  const auto selected = select_application(channel);
+  if (!selected) return pass_on(selected);
+  const auto tries = query_tries(channel);
+  if (!tries) return pass_on(tries);
+  if (*tries <= card_facts::LAST_TRIES_KEPT)
+    return std::unexpected(
+        ViriTokenError{.kind = ViriTokenError::Kind::pin_tries_too_low, .remaining_tries = *tries});
+  auto challenge = get_challenge(channel);
+  if (!challenge) return pass_on(challenge);
+  return ReadyForPin{*tries, std::move(*challenge)};
+}
+
 // The PIN never crosses the wire: it makes the key under which the card's challenge is encrypted.
 Bytes prove_pin(const SecretText& pin, ByteView challenge) {
   Sha1 digest = sha1(pin.as_bytes());
@@ -117,24 +136,20 @@ TokenResult<SecretText> check_pin_text(std::string_view pin) {
 }
 
 TokenResult<unsigned> authenticate_card_pin(SecureChannel& channel, const SecretText& pin) {
-  const auto selected = select_application(channel);
-  if (!selected) return pass_on(selected);
-  const auto tries = query_tries(channel);
-  if (!tries) return tries;
-  if (*tries <= card_facts::LAST_TRIES_KEPT)
-    return std::unexpected(
-        ViriTokenError{.kind = ViriTokenError::Kind::pin_tries_too_low, .remaining_tries = *tries});
+  auto prepared = prepare_for_pin(channel);
+  const bool was_refused = !prepared && prepared.error().kind == ViriTokenError::Kind::pin_tries_too_low;
+  if (!prepared && !was_refused) prepared = prepare_for_pin(channel);  // it may have been disturbed
+  if (!prepared) return pass_on(prepared);
 
-  const auto challenge = get_challenge(channel);
-  if (!challenge) return pass_on(challenge);
-  const auto answer =
-      channel.send({PIN, card_facts::PIN_METHOD, card_facts::PIN_REFERENCE, prove_pin(pin, *challenge)});
+  const Bytes proof = prove_pin(pin, prepared->challenge);
+  end_if_unwanted();  // no try is spent for somebody who has gone
+  const auto answer = channel.send({PIN, card_facts::PIN_METHOD, card_facts::PIN_REFERENCE, proof});
   if (!answer) return pass_on(answer);
   if (!answer->ok())
     return std::unexpected(ViriTokenError{.kind = ViriTokenError::Kind::pin_rejected,
                                           .code = answer->status,
                                           .remaining_tries = tries_told_by(answer->status)});
-  return tries;
+  return prepared->tries;
 }
 
 TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_card(SecureChannel& channel,

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 
 #include "foundation/files.hpp"
 #include "foundation/text.hpp"
@@ -28,6 +27,8 @@ constexpr std::uint8_t BULK = 0x02;
 constexpr std::uint8_t TOWARDS_HOST = 0x80;
 
 constexpr unsigned WRITE_PATIENCE_MS = 5000;
+
+constexpr const char* DEVICE_NUMBER = "devnum";  // another one each time that a device is plugged in
 
 struct SmartCardInterface {
   unsigned number = 0;
@@ -62,6 +63,10 @@ std::string read_attribute(const fs::path& device, const char* name) {
   std::string text = read_file(device / name).value_or("");
   while (text.ends_with('\n')) text.pop_back();
   return text;
+}
+
+unsigned read_number(const fs::path& device, const char* attribute) {
+  return parse_decimal<unsigned>(read_attribute(device, attribute)).value_or(0);
 }
 
 std::optional<SmartCardInterface> smart_card_interface(const fs::path& device) {
@@ -131,7 +136,7 @@ class UsbPorts : public TokenPorts {
  public:
   explicit UsbPorts(UsbOptions options) : options_(std::move(options)) {}
 
-  TokenResult<std::vector<std::string>> list() override {
+  TokenResult<std::vector<CardInPort>> look() override {
     return list_usb_tokens(options_.filter, options_.places);
   }
 
@@ -140,14 +145,8 @@ class UsbPorts : public TokenPorts {
     const auto interface = smart_card_interface(device);
     if (!interface) return usb_failure("reading the USB descriptors", ENODEV);
 
-    const auto number = [&](const char* attribute) {
-      const std::string text = read_attribute(device, attribute);
-      int value = 0;
-      std::from_chars(text.data(), text.data() + text.size(), value);
-      return value;
-    };
-    const fs::path node =
-        options_.places.nodes / fmt::format("{:03}/{:03}", number("busnum"), number("devnum"));
+    const fs::path node = options_.places.nodes / fmt::format("{:03}/{:03}", read_number(device, "busnum"),
+                                                              read_number(device, DEVICE_NUMBER));
     const int file = ::open(node.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) return usb_failure("opening the USB device", errno);
     auto pipe = std::make_unique<UsbPipe>(file, *interface);
@@ -162,18 +161,18 @@ class UsbPorts : public TokenPorts {
 
 }  // namespace
 
-TokenResult<std::vector<std::string>> list_usb_tokens(const UsbDeviceFilter& filter,
-                                                      const UsbPlaces& places) {
-  std::vector<std::string> names;
+TokenResult<std::vector<CardInPort>> list_usb_tokens(const UsbDeviceFilter& filter, const UsbPlaces& places) {
+  std::vector<CardInPort> tokens;
   std::error_code failure;
   for (fs::directory_iterator entry(places.devices, failure), end; !failure && entry != end;
        entry.increment(failure))
     if (smart_card_interface(entry->path()) && matches(filter, entry->path()))
-      names.push_back(entry->path().filename());
+      tokens.push_back({.port = entry->path().filename(),
+                        .insertions_and_removals = read_number(entry->path(), DEVICE_NUMBER)});
   if (failure && failure != std::errc::no_such_file_or_directory)
     return usb_failure("reading the list of USB devices", failure.value());
-  std::ranges::sort(names);
-  return names;
+  std::ranges::sort(tokens, {}, &CardInPort::port);
+  return tokens;
 }
 
 std::unique_ptr<TokenPorts> usb_ports(UsbOptions options) {

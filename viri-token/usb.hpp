@@ -27,8 +27,8 @@ struct UsbOptions {
 };
 
 // Devices that speak the smart-card class, by name. Without one, an empty list.
-TokenResult<std::vector<std::string>> list_usb_tokens(const UsbDeviceFilter& filter = {},
-                                                      const UsbPlaces& places = {});
+TokenResult<std::vector<CardInPort>> list_usb_tokens(const UsbDeviceFilter& filter = {},
+                                                     const UsbPlaces& places = {});
 
 // A device held by somebody else (as a running PC/SC daemon holds all it knows) fails with EBUSY, one that
 // this user may not open with EACCES.

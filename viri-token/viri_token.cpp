@@ -5,22 +5,37 @@
 namespace vezuz_izev {
 namespace {
 
-// In the order in which it is taken apart: the channel's keys are wiped, the transaction ends, the card is
-// reset.
-struct OpenToken {
-  std::unique_ptr<CardConnection> connection;
-  CardTransaction transaction;
-  SecureChannel channel;
-};
+// No certificates where the port holds no token.
+TokenResult<std::vector<CardCertificate>> read_port(TokenPorts& ports, const std::string& port,
+                                                    const StartKeys& keys) {
+  auto card = hold_card(ports, port);
+  if (!card) return pass_on(card);
+  if (!*card) return {};
+  return read_certificates(**card, keys);
+}
 
-struct MatchingToken {
-  OpenToken token;
-  CardKeyPair key;
-};
+// A PIN that cannot be one is refused before any card is touched.
+TokenResult<OpenToken> find_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin) {
+  const auto checked_pin = check_pin_text(pin.view());
+  if (!checked_pin) return pass_on(checked_pin);
+  const auto id = parse_certificate_id(choice.certificate_id);
+  if (!id) return pass_on(id);
+  const auto cards = ports.look();
+  if (!cards) return pass_on(cards);
 
-// Nothing where the port is empty or holds another kind of card.
-TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::string& port,
-                                                 const StartKeys& keys) {
+  ViriTokenError reason{ViriTokenError::Kind::not_found};
+  for (const CardInPort& place : *cards) {
+    auto card = hold_card(ports, place.port);
+    if (!card && card.error().held_by_another_program()) reason = card.error();
+    if (!card || !*card) continue;
+    if (auto token = open_token(std::move(**card), choice)) return token;
+  }
+  return std::unexpected(reason);
+}
+
+}  // namespace
+
+TokenResult<std::optional<HeldCard>> hold_card(TokenPorts& ports, const std::string& port) {
   auto connection = ports.connect(port);
   if (!connection && connection.error().no_card_present()) return std::nullopt;
   if (!connection) return pass_on(connection);
@@ -28,55 +43,48 @@ TokenResult<std::optional<OpenToken>> open_token(TokenPorts& ports, const std::s
 
   auto transaction = begin_card_transaction(**connection);
   if (!transaction) return pass_on(transaction);
-  auto channel = start_secure_messaging(**connection, keys);
+  return HeldCard{std::move(*connection), std::move(*transaction)};
+}
+
+TokenResult<std::vector<CardCertificate>> read_certificates(HeldCard& card, const StartKeys& start_keys) {
+  auto channel = start_secure_messaging(*card.connection, start_keys);
   if (!channel) return pass_on(channel);
-  return OpenToken{std::move(*connection), std::move(*transaction), std::move(*channel)};
+  return read_card_certificates(*channel);
 }
 
-// No certificates where the port holds no token.
-TokenResult<std::vector<CardCertificate>> read_port(TokenPorts& ports, const std::string& port,
-                                                    const StartKeys& keys) {
-  auto token = open_token(ports, port, keys);
-  if (!token) return pass_on(token);
-  if (!*token) return {};
-  return read_card_certificates((*token)->channel);
-}
-
-// A PIN that cannot be one is refused before any card is touched.
-TokenResult<MatchingToken> find_token(TokenPorts& ports, const CertificateChoice& choice,
-                                      const SecretText& pin) {
-  const auto checked_pin = check_pin_text(pin.view());
-  if (!checked_pin) return pass_on(checked_pin);
+TokenResult<OpenToken> open_token(HeldCard card, const CertificateChoice& choice) {
   const auto id = parse_certificate_id(choice.certificate_id);
   if (!id) return pass_on(id);
-  const auto names = ports.list();
-  if (!names) return pass_on(names);
-
-  ViriTokenError reason{ViriTokenError::Kind::not_found};
-  for (const std::string& port : *names) {
-    auto token = open_token(ports, port, choice.start_keys);
-    if (!token && token.error().held_by_another_program()) reason = token.error();
-    if (!token || !*token) continue;
-    auto key = enumerate_card_certificates((*token)->channel, *id);
-    if (key && *key) return MatchingToken{std::move(**token), std::move(**key)};
-  }
-  return std::unexpected(reason);
+  const auto open = [&]() -> TokenResult<OpenToken> {
+    auto channel = start_secure_messaging(*card.connection, choice.start_keys);
+    if (!channel) return pass_on(channel);
+    auto key = enumerate_card_certificates(*channel, *id);
+    if (!key) return pass_on(key);
+    if (!*key) return token_failure(ViriTokenError::Kind::not_found);
+    return OpenToken{std::move(card), std::move(*channel), std::move(**key)};
+  };
+  auto token = open();
+  const bool was_disturbed = !token && token.error().kind != ViriTokenError::Kind::not_found;
+  if (was_disturbed) return open();
+  return token;
 }
 
-}  // namespace
+TokenResult<> verify_pin_on_card(OpenToken& token, const SecretText& pin) {
+  const auto tries = authenticate_card_pin(token.channel, pin);
+  wipe_secure_channel(token.channel);
+  return pin_validation_outcome(tries, disconnect_card_session(*token.card.connection));
+}
 
 TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& ports,
                                                                   const StartKeys& start_keys) {
-  const auto names = ports.list();
-  if (!names) return pass_on(names);
+  const auto cards = ports.look();
+  if (!cards) return pass_on(cards);
 
   std::vector<PortCertificate> found;
   std::optional<ViriTokenError> last_error;
-  for (const std::string& port : *names) {
+  for (const auto& [port, atr, insertions_and_removals] : *cards) {
     auto certificates = read_port(ports, port, start_keys);
-    // Another program may have reset the card meanwhile.
-    const bool was_disturbed = !certificates && certificates.error().kind == ViriTokenError::Kind::pcsc;
-    if (was_disturbed) certificates = read_port(ports, port, start_keys);
+    if (!certificates) certificates = read_port(ports, port, start_keys);  // it may have been disturbed
     if (!certificates) {
       if (ports.is_named()) return pass_on(certificates);
       last_error = certificates.error();
@@ -89,32 +97,18 @@ TokenResult<std::vector<PortCertificate>> read_token_certificates(TokenPorts& po
 }
 
 TokenResult<> verify_pin_on_token(TokenPorts& ports, const CertificateChoice& choice, const SecretText& pin) {
-  auto match = find_token(ports, choice, pin);
-  if (!match) return pass_on(match);
-
-  OpenToken& token = match->token;
-  const auto tries = authenticate_card_pin(token.channel, pin);
-  wipe_secure_channel(token.channel);
-  token.transaction.end();
-  return pin_validation_outcome(tries, disconnect_card_session(*token.connection));
+  auto token = find_token(ports, choice, pin);
+  if (!token) return pass_on(token);
+  return verify_pin_on_card(*token, pin);
 }
 
 TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts& ports,
                                                                      const CertificateChoice& choice,
                                                                      const SecretText& pin,
                                                                      std::span<const Sha256> digests) {
-  auto match = find_token(ports, choice, pin);
-  if (!match) return pass_on(match);
-  return sign_sha256_digests_on_card(match->token.channel, match->key, pin, digests);
-}
-
-TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& ports,
-                                                                   const CertificateChoice& choice,
-                                                                   const SecretText& pin,
-                                                                   std::span<const Sha1> digests) {
-  auto match = find_token(ports, choice, pin);
-  if (!match) return pass_on(match);
-  return sign_sha1_digests_on_card(match->token.channel, match->key, pin, digests);
+  auto token = find_token(ports, choice, pin);
+  if (!token) return pass_on(token);
+  return sign_sha256_digests_on_card(token->channel, token->key, pin, digests);
 }
 
 }  // namespace vezuz_izev

@@ -2,9 +2,8 @@
 
 // Speaks to tokens of the ePass2003 family: finds them, reads their certificates, presents the PIN, signs.
 //
-// Most callers need only this page. Each function opens the card, does its work inside one transaction, and
-// leaves the card reset and without a verified PIN, whatever happens. All block; none starts a thread or
-// keeps anything.
+// All of it blocks; nothing here starts a thread or keeps anything. Whatever happens, no verified PIN stays
+// behind on a card, and a card of another kind is not even connected to.
 #include "viri-token/certificate.hpp"
 #include "viri-token/pcsc.hpp"
 #include "viri-token/signing.hpp"
@@ -18,6 +17,34 @@ struct CertificateChoice {
   std::string certificate_id;  // read by parse_certificate_id; a SHA-256 fingerprint names just one
   StartKeys start_keys = {};
 };
+
+// ---- One token
+
+// Out of every other program's reach for as long as this lives.
+struct HeldCard {
+  std::unique_ptr<CardConnection> connection;
+  CardTransaction transaction;
+};
+
+// Waits while another program keeps the card to itself, however long that is. Nothing where the port is empty
+// or holds another kind of card.
+TokenResult<std::optional<HeldCard>> hold_card(TokenPorts& ports, const std::string& port);
+
+TokenResult<std::vector<CardCertificate>> read_certificates(HeldCard& card, const StartKeys& start_keys);
+
+// A token that is ready to sign with the key of one certificate, as in
+//
+//   sign_sha256_digests_on_card(token.channel, token.key, pin, digests)
+struct OpenToken {
+  HeldCard card;
+  SecureChannel channel;
+  CardKeyPair key;
+};
+TokenResult<OpenToken> open_token(HeldCard card, const CertificateChoice& choice);
+
+TokenResult<> verify_pin_on_card(OpenToken& token, const SecretText& pin);
+
+// ---- Whichever token it is
 
 struct PortCertificate {
   std::string port;  // the reader or device that holds the token
@@ -40,9 +67,5 @@ TokenResult<std::vector<CardSignature>> sign_sha256_digests_on_token(TokenPorts&
                                                                      const CertificateChoice& choice,
                                                                      const SecretText& pin,
                                                                      std::span<const Sha256> digests);
-TokenResult<std::vector<CardSignature>> sign_sha1_digests_on_token(TokenPorts& ports,
-                                                                   const CertificateChoice& choice,
-                                                                   const SecretText& pin,
-                                                                   std::span<const Sha1> digests);
 
 }  // namespace vezuz_izev

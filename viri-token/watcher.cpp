@@ -6,8 +6,6 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "viri-token/pcsc.hpp"
-
 namespace vezuz_izev {
 namespace {
 
@@ -16,20 +14,43 @@ using std::chrono::milliseconds;
 
 // A reader by this name stands for the list of readers itself.
 constexpr char READER_LIST[] = "\\\\?PnP?\\Notification";
+constexpr std::size_t MOST_READERS =
+    PCSCLITE_MAX_READERS_CONTEXTS;  // that the daemon has, and tells of at once
 constexpr auto BETWEEN_CANCELLATIONS = milliseconds(2);
 
 constexpr DWORD EVENT_COUNT_SHIFT = 16;
 
-ReaderStatus status_of(const SCARD_READERSTATE& state) {
-  ReaderStatus status;
-  status.reader = state.szReader;
-  status.card_present = (state.dwEventState & SCARD_STATE_PRESENT) != 0;
-  if (status.card_present) status.atr.assign(state.rgbAtr, state.rgbAtr + state.cbAtr);
-  status.insertions_and_removals = static_cast<unsigned>(state.dwEventState >> EVENT_COUNT_SHIFT) & 0xFFFF;
-  return status;
+std::vector<SCARD_READERSTATE> states_of(const std::vector<std::string>& readers) {
+  std::vector<SCARD_READERSTATE> states;
+  for (const std::string& reader : readers) states.push_back({.szReader = reader.c_str()});
+  return states;
+}
+
+std::vector<CardInPort> cards_told_by(const std::vector<SCARD_READERSTATE>& states) {
+  std::vector<CardInPort> cards;
+  for (const SCARD_READERSTATE& state : states)
+    if ((state.dwEventState & SCARD_STATE_PRESENT) != 0)
+      cards.push_back({.port = state.szReader,
+                       .atr = {state.rgbAtr, state.rgbAtr + state.cbAtr},
+                       .insertions_and_removals =
+                           static_cast<unsigned>(state.dwEventState >> EVENT_COUNT_SHIFT) & 0xFFFF});
+  return cards;
 }
 
 }  // namespace
+
+TokenResult<std::vector<CardInPort>> cards_in_readers(const PcscContext& context,
+                                                      const std::optional<std::string>& reader) {
+  while (true) {
+    const auto readers = select_pcsc_readers(context, reader);
+    if (!readers) return pass_on(readers);
+    auto states = states_of(*readers);
+    const LONG outcome = SCardGetStatusChange(context.handle(), 0, states.data(), states.size());
+    if (outcome == SCARD_S_SUCCESS) return cards_told_by(states);
+    const bool one_went_meanwhile = outcome == SCARD_E_UNKNOWN_READER;
+    if (!one_went_meanwhile) return pcsc_failure("SCardGetStatusChange", outcome);
+  }
+}
 
 // What the caller's thread does; `cancel` touches only the part below the mutex.
 struct ReaderWatcher::State {
@@ -41,7 +62,7 @@ struct ReaderWatcher::State {
   std::optional<PcscStatus> told;
   std::optional<PcscContext> context;
   std::vector<std::string> readers;
-  std::vector<SCARD_READERSTATE> states;  // one for each reader, and the last for their list
+  std::vector<SCARD_READERSTATE> states;  // one for each reader, and one for their list
 
   std::mutex mutex;
   std::condition_variable changed;
@@ -65,12 +86,8 @@ PcscStatus ReaderWatcher::State::look(milliseconds patience) {
       !list_is_outdated)
     return without_service(patience);
 
-  PcscStatus status{.service_running = true};
-  for (SCARD_READERSTATE& state : states) {
-    state.dwCurrentState = state.dwEventState;
-    if (state.szReader != READER_LIST) status.readers.push_back(status_of(state));
-  }
-  return status;
+  for (SCARD_READERSTATE& state : states) state.dwCurrentState = state.dwEventState;
+  return {.service_running = true, .cards = cards_told_by(states)};
 }
 
 // False when the daemon has gone.
@@ -79,9 +96,9 @@ bool ReaderWatcher::State::renew_readers() {
   if (!listed) return false;
   if (*listed == readers && !states.empty()) return true;
   readers = std::move(*listed);
-  states.clear();
-  for (const std::string& reader : readers) states.push_back({.szReader = reader.c_str()});
-  states.push_back({.szReader = READER_LIST});
+  states = states_of(readers);
+  const bool more_may_come = readers.size() < MOST_READERS;
+  if (more_may_come) states.push_back({.szReader = READER_LIST});
   return true;
 }
 

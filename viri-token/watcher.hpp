@@ -3,31 +3,25 @@
 #include <chrono>
 #include <memory>
 #include <optional>
-#include <string>
-#include <vector>
 
-#include "foundation/bytes.hpp"
+#include "viri-token/pcsc.hpp"
 
 namespace vezuz_izev {
 
-struct ReaderStatus {
-  std::string reader;
-  bool card_present = false;
-  Bytes atr;                             // empty also for a card that does not answer
-  unsigned insertions_and_removals = 0;  // tells a card that was swapped between two looks
-
-  bool operator==(const ReaderStatus&) const = default;
-};
+// The cards in all readers, or in the one named. The daemon knows them: no card is touched, and one that
+// another program keeps is told like any other.
+TokenResult<std::vector<CardInPort>> cards_in_readers(const PcscContext& context,
+                                                      const std::optional<std::string>& reader = {});
 
 struct PcscStatus {
   bool service_running = false;  // the PC/SC daemon answers
-  std::vector<ReaderStatus> readers;
+  std::vector<CardInPort> cards;
 
   bool operator==(const PcscStatus&) const = default;
 };
 
-// Sees cards, readers and the PC/SC daemon itself come and go. It has no thread: the caller's thread waits in
-// it, slice by slice.
+// Sees cards and the PC/SC daemon itself come and go. It has no thread: the caller's thread waits in it,
+// slice by slice.
 //
 //   while (!watcher.cancelled())
 //     if (const auto status = watcher.wait()) ...

@@ -1,21 +1,39 @@
 #pragma once
 
+#include <functional>
+
 #include "async/async.hpp"
 #include "drivers/records.hpp"
 
 namespace vezuz_izev {
 
-// How asynchronous code reaches the tokens. Each call runs on the blocking pool, one token operation at a
-// time; its arguments are owned by the call, and a PIN is wiped on every way out. A call whose task is
-// cancelled before its turn never reaches the token.
+// What is plugged in, for whoever watches it.
+struct TokenSurvey {
+  std::vector<TokenCertificateEntry> tokens;
+  std::string trouble;            // for people: why a token is not among them, or none at all
+  bool trouble_may_pass = false;  // without a card coming or going, so it is worth another look
+};
+
+// How asynchronous code reaches the tokens. Each call runs on the blocking pool, one operation at a time for
+// each token; its arguments are owned by the call, and a PIN is wiped on every way out. A call whose task is
+// cancelled before the PIN is on its way to the token never presents it.
 class SignerBackend {
  public:
   virtual ~SignerBackend() = default;
 
   virtual Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() = 0;  // reads every token afresh
 
-  // Names, for people, what the last list left out because its time was over. Empty when nothing was.
-  virtual std::string expired_certificates() { return {}; }
+  // ---- For whoever watches the tokens
+
+  // Another number once a token has come or gone. Touches no card and blocks for a moment.
+  virtual std::uint64_t token_changes() { return 0; }
+
+  virtual Task<TokenSurvey> survey_tokens();  // reads only what is not known yet
+
+  // `call` comes from any thread when a token has turned out to hold something else than was read.
+  virtual void when_outdated(std::function<void()> call) { std::ignore = call; }
+
+  // ---- What takes a PIN
 
   virtual Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
                                                           SecretText pin) = 0;

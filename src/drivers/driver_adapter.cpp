@@ -3,91 +3,35 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <algorithm>
 #include <exception>
 
-#include "async/turns.hpp"
 #include "drivers/adapter_rules.hpp"
-#include "drivers/card_driver.hpp"
 #include "drivers/timestamp_transport.hpp"
+#include "drivers/token_errors.hpp"
+#include "drivers/token_readers.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 
-// The drivers, and what they read last. Whoever calls a driver must have the turn of `one_operation`.
-class DriverAdapter::Tokens {
- public:
-  struct Reading {
-    std::uint64_t number = 0;
-    Result<std::vector<DriverCertificate>> certificates;
-  };
+struct DriverAdapter::Tokens {
+  Tokens(DriverRegistry registry, WallClock given_clock, Milliseconds patience)
+      : drivers(std::move(registry)),
+        clock(std::move(given_clock)),
+        readers(std::make_shared<TokenReaders>(drivers.roads(), patience)) {}
 
-  Tokens(DriverRegistry registry, WallClock given_clock)
-      : clock(std::move(given_clock)), registry_(std::move(registry)) {}
-
+  const DriverRegistry drivers;
   const WallClock clock;
-  Turns one_operation;
-  Turns one_listing;  // taken first, so that a signature has at most one listing before it in the queue
+  const std::shared_ptr<TokenReaders> readers;
 
-  std::uint64_t readings_begun() const { return readings_begun_; }
-
-  Reading last_reading() const {
-    std::lock_guard lock(reading_mutex_);
-    return last_reading_;
-  }
-
-  Result<std::vector<DriverCertificate>> read() {
-    const std::uint64_t number = ++readings_begun_;
-    auto certificates = ask_every_driver();
-    std::lock_guard lock(reading_mutex_);
-    last_reading_ = {number, certificates};
-    return certificates;
-  }
-
-  Result<std::vector<TokenSignature>> sign(std::string_view token_id, const std::vector<Sha256>& digests,
-                                           const SecretText& pin) {
-    const auto driver = registry_.driver_of(token_id);
-    if (!driver) return pass_on(driver);
-    return (*driver)->sign_sha256_digests(token_id, digests, pin);
-  }
-
-  Result<std::vector<TokenSignature>> sign(std::string_view token_id, const std::vector<Sha1>& digests,
-                                           const SecretText& pin) {
-    const auto driver = registry_.driver_of(token_id);
-    if (!driver) return pass_on(driver);
-    return (*driver)->sign_sha1_digests(token_id, digests, pin);
-  }
-
-  Result<> verify_pin(std::string_view token_id, const SecretText& pin) {
-    const auto driver = registry_.driver_of(token_id);
-    if (!driver) return pass_on(driver);
-    return (*driver)->verify_pin(token_id, pin);
-  }
-
- private:
-  // An error counts only when no driver read anything: one family's trouble must not hide another's token.
-  Result<std::vector<DriverCertificate>> ask_every_driver() {
-    CardReadings readings;
-    std::optional<ServiceError> first_error;
-    std::vector<DriverCertificate> certificates;
-    for (const auto& [name_space, driver] : registry_.entries()) {
-      auto listed = driver->list_certificates(readings);
-      if (listed)
-        std::ranges::move(*listed, std::back_inserter(certificates));
-      else if (!first_error)
-        first_error = std::move(listed.error());
-    }
-    if (certificates.empty() && first_error) return std::unexpected(*first_error);
-    return certificates;
-  }
-
-  DriverRegistry registry_;
-  std::atomic<std::uint64_t> readings_begun_ = 0;
-  mutable std::mutex reading_mutex_;
-  Reading last_reading_;
+  std::mutex mutex;
+  std::function<void()> when_outdated;
 };
 
 namespace {
 
 using SharedTokens = std::shared_ptr<DriverAdapter::Tokens>;
+using SharedReader = std::shared_ptr<TokenReader>;
 
 // Runs on the blocking pool what returns a Result. An exception there is a bug, but not one to end the agent.
 template <class Work, class Outcome = std::invoke_result_t<Work&>>
@@ -102,44 +46,220 @@ Task<Outcome> run_work(Line line, Work work) {
   return run_blocking(std::move(guarded), line);
 }
 
-// The turn goes with the work, which outlives a task that is cancelled.
-template <class Work, class Outcome = std::invoke_result_t<Work&, DriverAdapter::Tokens&>>
-Task<Outcome> run_token_work(SharedTokens tokens, Work work) {
-  auto turn = co_await tokens->one_operation.take();
-  co_return co_await run_work(
-      Line::none, [tokens, work = std::move(work), turn = std::move(turn)] { return work(*tokens); });
+// ---- What is plugged in
+
+// Two tokens may hold copies of one certificate, and one token may hold it twice.
+std::vector<DriverCertificate> certificates_in(const DriverAdapter::Tokens& tokens,
+                                               const CardsInSight& sight) {
+  std::vector<DriverCertificate> certificates;
+  for (const SharedReader& reader : sight.readers)
+    for (DriverCertificate& certificate : tokens.drivers.certificates_in(*reader))
+      if (std::ranges::count(certificates, certificate.token_id, &DriverCertificate::token_id) == 0)
+        certificates.push_back(std::move(certificate));
+  return certificates;
 }
 
-// All who asked before a reading began share it. One that was under way may have missed a token.
-Task<Result<std::vector<DriverCertificate>>> read_certificates(SharedTokens tokens) {
-  const std::uint64_t too_old = tokens->readings_begun();
-  const auto turn = co_await tokens->one_listing.take();
-  if (auto last = tokens->last_reading(); last.number > too_old) co_return std::move(last.certificates);
-  co_return co_await run_token_work(tokens, [](auto& held) { return held.read(); });
+std::vector<TokenCertificateEntry> entries_of(const std::vector<DriverCertificate>& certificates,
+                                              UtcTime now) {
+  std::vector<TokenCertificateEntry> entries;
+  for (const DriverCertificate& certificate : certificates)
+    if (auto entry = driver_certificate_entry(certificate, now)) entries.push_back(std::move(*entry));
+  return entries;
+}
+
+// Why something is not on the list. A closed road is missed only when the others led to nothing.
+std::optional<TokenReader::Fault> fault_in(const CardsInSight& sight, bool nothing_was_read) {
+  if (sight.closed_road && nothing_was_read) return TokenReader::Fault{*sight.closed_road, true};
+  for (const SharedReader& reader : sight.readers)
+    if (auto fault = reader->fault()) return fault;
+  return std::nullopt;
+}
+
+// The holder of an expired certificate has plugged the token in and must hear why none is listed.
+std::string expiry_notice(const std::vector<DriverCertificate>& expired) {
+  std::vector<std::string> names;
+  for (const DriverCertificate& driver : expired) {
+    const auto certificate = Certificate::parse(driver.certificate_der);
+    const auto end = certificate ? certificate->not_after() : std::nullopt;
+    if (end) names.push_back(fmt::format("{} ({})", driver.label, format_utc(*end, "%Y-%m-%d")));
+  }
+  return fmt::format("chứng thư đã hết hạn: {}; hãy liên hệ nơi cấp chứng thư số để gia hạn",
+                     fmt::join(names, ", "));
 }
 
 Task<Result<std::vector<TokenCertificateEntry>>> list_entries(SharedTokens tokens) {
-  auto certificates = co_await read_certificates(tokens);
-  if (!certificates) co_return pass_on(certificates);
-  std::vector<TokenCertificateEntry> entries;
-  for (DriverCertificate& certificate : *certificates)
-    if (auto entry = driver_certificate_entry(std::move(certificate), tokens->clock()))
-      entries.push_back(std::move(*entry));
-  co_return entries;
+  const CardsInSight sight = co_await read_cards(tokens->readers, true);
+  const auto certificates = certificates_in(*tokens, sight);
+  const auto fault = fault_in(sight, certificates.empty());
+  if (certificates.empty() && fault) co_return std::unexpected(token_service_error(fault->error));
+  co_return entries_of(certificates, tokens->clock());
 }
 
-Task<Result<DriverCertificate>> read_certificate(SharedTokens tokens, std::string token_id) {
-  const auto certificates = co_await read_certificates(tokens);
-  if (!certificates) co_return pass_on(certificates);
-  co_return find_valid_local_certificate(*certificates, token_id, tokens->clock());
+Task<TokenSurvey> survey(SharedTokens tokens) {
+  const CardsInSight sight = co_await read_cards(tokens->readers, false);
+  const auto certificates = certificates_in(*tokens, sight);
+  TokenSurvey survey{.tokens = entries_of(certificates, tokens->clock())};
+  if (const auto fault = fault_in(sight, certificates.empty())) {
+    survey.trouble = token_service_error(fault->error).message;
+    survey.trouble_may_pass = fault->may_pass;
+  } else if (survey.tokens.empty() && !certificates.empty()) {
+    survey.trouble = expiry_notice(certificates);
+  }
+  co_return survey;
 }
 
-// For a signature, which proves by itself that the token is still there: saves a reading of all cards.
-Task<Result<DriverCertificate>> remembered_certificate(SharedTokens tokens, std::string token_id) {
-  if (const auto last = tokens->last_reading().certificates)
-    if (auto known = find_valid_local_certificate(*last, token_id, tokens->clock())) co_return known;
-  co_return co_await read_certificate(tokens, std::move(token_id));
+// ---- One token
+
+std::string fingerprint_of(std::string_view token_id) {
+  return ascii_upper(token_id.substr(token_id.find(':') + 1));
 }
+
+// Cards that nobody has read yet are read only when the certificate is on none of the others.
+Task<CardsInSight> look_for(SharedTokens tokens, std::string fingerprint) {
+  CardsInSight sight = co_await look_at_cards(tokens->readers);
+  const auto holds_it = [&](const SharedReader& reader) { return reader->holds(fingerprint); };
+  if (std::ranges::none_of(sight.readers, holds_it)) sight = co_await read_cards(tokens->readers, false);
+  co_return sight;
+}
+
+Task<Result<DriverCertificate>> find_certificate(SharedTokens tokens, std::string token_id) {
+  const CardsInSight sight = co_await look_for(tokens, fingerprint_of(token_id));
+  co_return find_valid_local_certificate(certificates_in(*tokens, sight), token_id, tokens->clock());
+}
+
+Task<Result<SharedReader>> find_reader(SharedTokens tokens, std::string token_id) {
+  const auto driver = tokens->drivers.driver_of(token_id);
+  if (!driver) co_return pass_on(driver);
+
+  const std::string fingerprint = fingerprint_of(token_id);
+  const CardsInSight sight = co_await look_for(tokens, fingerprint);
+  auto holders = sight.readers;
+  std::erase_if(holders, [&](const SharedReader& reader) { return !reader->holds(fingerprint); });
+  if (holders.size() == 1) co_return holders.front();
+  if (holders.size() > 1)  // each has a PIN of its own
+    co_return failure("ambiguous_token", "có nhiều USB token chứa cùng chứng thư này; hãy chỉ cắm một token");
+  const auto fault = fault_in(sight, true);
+  co_return std::unexpected(token_service_error(
+      fault && fault->may_pass ? fault->error : ViriTokenError{ViriTokenError::Kind::not_found}));
+}
+
+// The turn goes with the work, which outlives a task that is cancelled.
+struct TurnAtToken {
+  SharedReader reader;
+  std::shared_ptr<Event> card_is_ours;
+  Turns::Turn turn;
+};
+
+template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
+Task<Outcome> run_in_turn(SharedReader reader, std::shared_ptr<Event> card_is_ours, Work work) {
+  TurnAtToken turn{reader, std::move(card_is_ours), co_await reader->one_operation.take()};
+  co_return co_await run_work(
+      Line::none, [work = std::move(work), turn = std::move(turn)]() mutable { return work(turn); });
+}
+
+Task<> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ours, TaskHandle work) {
+  const auto executor = co_await asio::this_coro::executor;
+  for (auto left = reader->patience_left(); left > left.zero(); left = reader->patience_left()) {
+    Deadline patience(executor, left);
+    const auto first = co_await first_of(work.finished(), *card_is_ours, patience.passed());
+    if (first < 2) co_return co_await work.finished().wait();
+  }
+}
+
+template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
+Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work) {
+  const auto reader = co_await find_reader(tokens, std::move(token_id));
+  if (!reader) co_return pass_on(reader);
+
+  const auto outcome = std::make_shared<std::optional<Outcome>>();
+  const auto card_is_ours = std::make_shared<Event>();
+  Task<> running = keep_outcome<Outcome>(run_in_turn(*reader, card_is_ours, std::move(work)), outcome);
+  auto wait = [reader = *reader, card_is_ours](TaskHandle running) {
+    return wait_with_patience(reader, card_is_ours, running);
+  };
+  co_await run_beside(std::move(running), std::move(wait));
+  if (!*outcome) co_return std::unexpected(token_service_error(kept_by_another_program()));
+
+  const bool card_holds_something_else = !**outcome && (**outcome).error().code == "token_not_found";
+  if (card_holds_something_else) {
+    std::lock_guard lock(tokens->mutex);
+    if (tokens->when_outdated) tokens->when_outdated();
+  }
+  co_return std::move(**outcome);
+}
+
+// ---- Signatures
+
+TokenResult<std::vector<CardSignature>> sign_on_card(OpenToken& token, const SecretText& pin,
+                                                     const std::vector<Sha256>& digests) {
+  return sign_sha256_digests_on_card(token.channel, token.key, pin, digests);
+}
+
+TokenResult<std::vector<CardSignature>> sign_on_card(OpenToken& token, const SecretText& pin,
+                                                     const std::vector<Sha1>& digests) {
+  return sign_sha1_digests_on_card(token.channel, token.key, pin, digests);
+}
+
+constexpr const char* algorithm_for(const Sha256&) {
+  return "RSASSA-PKCS1-v1_5/SHA-256";
+}
+constexpr const char* algorithm_for(const Sha1&) {
+  return "RSASSA-PKCS1-v1_5/SHA-1";
+}
+
+template <class Digest>
+Result<std::vector<TokenSignature>> sign_at(const TurnAtToken& at, std::string_view token_id,
+                                            const std::vector<Digest>& digests, const SecretText& pin) {
+  auto made = at.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
+    at.card_is_ours->fire();
+    return sign_on_card(token, pin, digests);
+  });
+  if (!made) return std::unexpected(signing_error(made.error()));
+
+  std::vector<TokenSignature> signatures;
+  for (CardSignature& card : *made)
+    signatures.push_back({.signature = std::move(card.signature),
+                          .signer_subject = card.certificate.certificate.subject(),
+                          .signer_serial = card.certificate.certificate.serial(),
+                          .signer_fingerprint = card.certificate.sha256_fingerprint,
+                          .algorithm = algorithm_for(Digest())});
+  return signatures;
+}
+
+template <class Digest>
+Task<Result<std::vector<TokenSignature>>> sign(SharedTokens tokens, std::string token_id,
+                                               std::vector<Digest> digests, SecretText pin) {
+  if (const auto possible = check_pin_text(pin.view()); !possible)
+    co_return std::unexpected(token_service_error(possible.error()));
+  auto work = [token_id, digests = std::move(digests), pin = std::move(pin)](const TurnAtToken& at) {
+    return sign_at(at, token_id, digests, pin);
+  };
+  co_return co_await run_at_token(std::move(tokens), std::move(token_id), std::move(work));
+}
+
+template <class Digest>
+Task<Result<TokenSignature>> sign_one(SharedTokens tokens, std::string token_id, Digest digest,
+                                      SecretText pin) {
+  std::vector digests{digest};
+  co_return expect_single_signature(
+      co_await sign(std::move(tokens), std::move(token_id), std::move(digests), std::move(pin)));
+}
+
+Task<Result<>> verify(SharedTokens tokens, std::string token_id, SecretText pin) {
+  if (const auto possible = check_pin_text(pin.view()); !possible)
+    co_return std::unexpected(token_service_error(possible.error()));
+  auto work = [token_id, pin = std::move(pin)](const TurnAtToken& at) -> Result<> {
+    const auto accepted = at.reader->with_token(fingerprint_of(token_id), [&](OpenToken& token) {
+      at.card_is_ours->fire();
+      return verify_pin_on_card(token, pin);
+    });
+    if (!accepted) return std::unexpected(token_service_error(accepted.error()));
+    return {};
+  };
+  co_return co_await run_at_token(std::move(tokens), std::move(token_id), std::move(work));
+}
+
+// ---- PDF
 
 Task<Result<PreparedPdf>> prepare(Bytes pdf, PdfSignatureOptions appearance) {
   return run_work(Line::computing, [pdf = std::move(pdf), appearance = std::move(appearance)]() mutable {
@@ -148,7 +268,7 @@ Task<Result<PreparedPdf>> prepare(Bytes pdf, PdfSignatureOptions appearance) {
 }
 
 Task<Result<>> rehearse_pdf(SharedTokens tokens, std::string token_id, std::string field_name, Bytes pdf) {
-  const auto certificate = co_await read_certificate(tokens, std::move(token_id));
+  const auto certificate = co_await find_certificate(tokens, std::move(token_id));
   if (!certificate) co_return pass_on(certificate);
 
   auto appearance = viri_legacy_pdf_appearance(std::move(field_name), *certificate, false,
@@ -167,12 +287,12 @@ struct PdfToSign {
 };
 
 // The token is let go of with the signature: a timestamp authority may take its time.
-Result<SignedPdf> finish_pdf(DriverAdapter::Tokens& tokens, Turns::Turn& turn, PdfToSign& pdf) {
+Result<SignedPdf> finish_pdf(TurnAtToken& at, PdfToSign& pdf) {
   auto& [prepared, certificate, pin, timestamps] = pdf;
   std::string algorithm;
   const SignDigest sign_once = [&](const Sha256& digest) -> Result<Bytes> {
-    auto signature = expect_single_signature(tokens.sign(certificate.token_id, std::vector{digest}, pin));
-    turn.end();
+    auto signature = expect_single_signature(sign_at(at, certificate.token_id, std::vector{digest}, pin));
+    at.turn.end();
     if (!signature) return pass_on(signature);
     algorithm = signature->algorithm;
     return std::move(signature->signature);
@@ -197,7 +317,7 @@ Task<Result<SignedPdf>> sign_pdf_job(SharedTokens tokens, PdfSignJob job) {
     timestamps.emplace(std::move(*settings), post_timestamp_request);
   }
 
-  auto certificate = co_await remembered_certificate(tokens, job.token_id);
+  auto certificate = co_await find_certificate(tokens, job.token_id);
   if (!certificate) co_return pass_on(certificate);
   auto appearance = viri_legacy_pdf_appearance(job.signature_id, *certificate, job.efy_appearance,
                                                job.visual_signature_mode, tokens->clock());
@@ -205,70 +325,56 @@ Task<Result<SignedPdf>> sign_pdf_job(SharedTokens tokens, PdfSignJob job) {
   if (!prepared) co_return pass_on(prepared);
 
   PdfToSign pdf{std::move(*prepared), std::move(*certificate), std::move(job.pin), std::move(timestamps)};
-  auto turn = co_await tokens->one_operation.take();
-  co_return co_await run_work(Line::none, [tokens, turn = std::move(turn), pdf = std::move(pdf)]() mutable {
-    return finish_pdf(*tokens, turn, pdf);
-  });
+  auto work = [pdf = std::move(pdf)](TurnAtToken& at) mutable { return finish_pdf(at, pdf); };
+  co_return co_await run_at_token(std::move(tokens), std::move(job.token_id), std::move(work));
 }
 
 }  // namespace
 
-DriverAdapter::DriverAdapter(DriverRegistry registry, WallClock clock)
-    : tokens_(std::make_shared<Tokens>(std::move(registry), std::move(clock))) {}
+DriverAdapter::DriverAdapter(DriverRegistry registry, WallClock clock, Milliseconds patience)
+    : tokens_(std::make_shared<Tokens>(std::move(registry), std::move(clock), patience)) {}
 
 Task<Result<std::vector<TokenCertificateEntry>>> DriverAdapter::list_tokens() {
   return list_entries(tokens_);
 }
 
-std::string DriverAdapter::expired_certificates() {
-  const auto certificates = tokens_->last_reading().certificates;
-  if (!certificates) return "";
-  std::vector<std::string> expired;
-  for (const DriverCertificate& driver : *certificates) {
-    const auto certificate = Certificate::parse(driver.certificate_der);
-    const auto end = certificate ? certificate->not_after() : std::nullopt;
-    if (end && *end <= tokens_->clock())
-      expired.push_back(fmt::format("{} ({})", driver.label, format_utc(*end, "%Y-%m-%d")));
-  }
-  return fmt::format("{}", fmt::join(expired, ", "));
+std::uint64_t DriverAdapter::token_changes() {
+  return tokens_->readers->changes();
+}
+
+Task<TokenSurvey> DriverAdapter::survey_tokens() {
+  return survey(tokens_);
+}
+
+void DriverAdapter::when_outdated(std::function<void()> call) {
+  std::lock_guard lock(tokens_->mutex);
+  tokens_->when_outdated = std::move(call);
 }
 
 Task<Result<TokenSignature>> DriverAdapter::sign_sha256_digest(std::string token_id, Sha256 digest,
                                                                SecretText pin) {
-  return run_token_work(tokens_,
-                        [token_id = std::move(token_id), digest, pin = std::move(pin)](Tokens& tokens) {
-                          return expect_single_signature(tokens.sign(token_id, std::vector{digest}, pin));
-                        });
+  return sign_one(tokens_, std::move(token_id), digest, std::move(pin));
 }
 
 Task<Result<std::vector<TokenSignature>>> DriverAdapter::sign_sha256_digests(std::string token_id,
                                                                              std::vector<Sha256> digests,
                                                                              SecretText pin) {
-  return run_token_work(
-      tokens_, [token_id = std::move(token_id), digests = std::move(digests),
-                pin = std::move(pin)](Tokens& tokens) { return tokens.sign(token_id, digests, pin); });
+  return sign(tokens_, std::move(token_id), std::move(digests), std::move(pin));
 }
 
 Task<Result<TokenSignature>> DriverAdapter::sign_sha1_digest(std::string token_id, Sha1 digest,
                                                              SecretText pin) {
-  return run_token_work(tokens_,
-                        [token_id = std::move(token_id), digest, pin = std::move(pin)](Tokens& tokens) {
-                          return expect_single_signature(tokens.sign(token_id, std::vector{digest}, pin));
-                        });
+  return sign_one(tokens_, std::move(token_id), digest, std::move(pin));
 }
 
 Task<Result<std::vector<TokenSignature>>> DriverAdapter::sign_sha1_digests(std::string token_id,
                                                                            std::vector<Sha1> digests,
                                                                            SecretText pin) {
-  return run_token_work(
-      tokens_, [token_id = std::move(token_id), digests = std::move(digests),
-                pin = std::move(pin)](Tokens& tokens) { return tokens.sign(token_id, digests, pin); });
+  return sign(tokens_, std::move(token_id), std::move(digests), std::move(pin));
 }
 
 Task<Result<>> DriverAdapter::verify_pin(std::string token_id, SecretText pin) {
-  return run_token_work(tokens_, [token_id = std::move(token_id), pin = std::move(pin)](Tokens& tokens) {
-    return tokens.verify_pin(token_id, pin);
-  });
+  return verify(tokens_, std::move(token_id), std::move(pin));
 }
 
 Task<Result<>> DriverAdapter::prepare_pdf(std::string token_id, std::string signing_request_id, Bytes pdf) {

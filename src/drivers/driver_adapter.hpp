@@ -8,14 +8,20 @@
 
 namespace vezuz_izev {
 
-// Runs the blocking drivers on the blocking pool, one token operation at a time. Start-up makes one and hands
-// it on as both backends.
+// Brings the readers and the drivers together: finds the reader that holds a certificate, and works there on
+// the blocking pool. Start-up makes one and hands it on as both backends.
 class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
  public:
-  explicit DriverAdapter(DriverRegistry registry, WallClock clock = system_time);
+  // Nobody waits longer than `patience` for a card that another program keeps. A slow token is read in two
+  // seconds or three.
+  explicit DriverAdapter(DriverRegistry registry, WallClock clock = system_time,
+                         Milliseconds patience = std::chrono::seconds(8));
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
-  std::string expired_certificates() override;
+  std::uint64_t token_changes() override;
+  Task<TokenSurvey> survey_tokens() override;
+  void when_outdated(std::function<void()> call) override;
+
   Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,
                                                   SecretText pin) override;
   Task<Result<std::vector<TokenSignature>>> sign_sha256_digests(std::string token_id,
@@ -29,7 +35,7 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
   Task<Result<>> prepare_pdf(std::string token_id, std::string signing_request_id, Bytes pdf) override;
   Task<Result<SignedPdf>> sign_pdf(PdfSignJob job) override;
 
-  class Tokens;
+  struct Tokens;
 
  private:
   std::shared_ptr<Tokens> tokens_;  // a call that has begun runs to its end, also without its caller

@@ -1,7 +1,10 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "drivers/tax_code.hpp"
 #include "drivers/token_driver.hpp"
+#include "drivers/token_readers.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -10,22 +13,55 @@ bool is_fingerprint(std::string_view text) {
   return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
 
-}  // namespace
-
-void DriverRegistry::append(std::string name_space, std::unique_ptr<TokenDriver> driver) {
-  if (std::ranges::find(entries_, name_space, &Entry::name_space) != entries_.end())
-    throw std::logic_error("driver namespace is already registered");
-  entries_.push_back({std::move(name_space), std::move(driver)});
+// A certificate without its key, or with a key of another kind, can be shown but not signed with.
+bool can_sign(const CardCertificate& card) {
+  return card.has_private_key && card.certificate.rsa_modulus_size() > 0;
 }
 
-Result<TokenDriver*> DriverRegistry::driver_of(std::string_view token_id) const {
+DriverCertificate driver_certificate(const std::string& name_space, const CardCertificate& card) {
+  const std::string authority = certification_authority(card.certificate);
+  const std::string holder = card.certificate.subject_common_name().value_or(authority);
+  const std::string subject = card.certificate.subject();
+  return {.token_id = name_space + ":" + ascii_lower(card.sha256_fingerprint),
+          .provider = authority,
+          .display_name = holder,
+          .label = authority + " · " + holder,
+          .appearance_name = holder,
+          .subject = subject,
+          .serial = card.certificate.serial(),
+          .fingerprint = card.sha256_fingerprint,
+          .certificate_der = card.der(),
+          .tax_code = extract_tax_code(subject)};
+}
+
+}  // namespace
+
+void DriverRegistry::append(TokenDriver driver) {
+  if (std::ranges::find(drivers_, driver.name_space, &TokenDriver::name_space) != drivers_.end())
+    throw std::logic_error("driver namespace is already registered");
+  drivers_.push_back(std::move(driver));
+}
+
+Result<const TokenDriver*> DriverRegistry::driver_of(std::string_view token_id) const {
   const auto colon = token_id.find(':');
   if (colon == 0 || colon == std::string_view::npos || !is_fingerprint(token_id.substr(colon + 1)))
     return failure("token_not_found", "invalid token identifier");
 
-  const auto entry = std::ranges::find(entries_, token_id.substr(0, colon), &Entry::name_space);
-  if (entry == entries_.end()) return failure("token_not_found", "no driver owns this token namespace");
-  return entry->driver.get();
+  const auto driver = std::ranges::find(drivers_, token_id.substr(0, colon), &TokenDriver::name_space);
+  if (driver == drivers_.end()) return failure("token_not_found", "no driver owns this token namespace");
+  return &*driver;
+}
+
+std::vector<DriverCertificate> DriverRegistry::certificates_in(const TokenReader& reader) const {
+  std::vector<DriverCertificate> certificates;
+  for (const CardCertificate& card : reader.certificates()) {
+    const auto driver = std::ranges::find_if(drivers_, [&](const TokenDriver& candidate) {
+      return (candidate.uses_usb || !reader.road->is_usb) && candidate.takes(card.certificate);
+    });
+    if (driver != drivers_.end() && can_sign(card))
+      certificates.push_back(driver_certificate(driver->name_space, card));
+  }
+  return certificates;
 }
 
 }  // namespace vezuz_izev

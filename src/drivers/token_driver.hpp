@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -7,8 +8,13 @@
 
 #include "drivers/records.hpp"
 
-// Token families: blocking, and one operation at a time. Everybody else goes through the adapter.
+// Token families. All speak one card language; they differ in who issued the certificates, and in the roads
+// that lead to their tokens.
 namespace vezuz_izev {
+
+class Certificate;
+struct CardRoad;
+class TokenReader;
 
 // One certificate of a plugged-in token.
 struct DriverCertificate {
@@ -24,45 +30,37 @@ struct DriverCertificate {
   std::optional<std::string> tax_code;
 };
 
-class CardReadings;
-
-class TokenDriver {
- public:
-  virtual ~TokenDriver() = default;
-
-  // `readings` holds what one round of listing has read so far, so that several families read each card once.
-  virtual Result<std::vector<DriverCertificate>> list_certificates(CardReadings& readings) = 0;
-  virtual Result<> verify_pin(std::string_view token_id, const SecretText& pin) = 0;
-
-  // One signature for each digest, in their order; the PIN is presented once.
-  virtual Result<std::vector<TokenSignature>> sign_sha256_digests(std::string_view token_id,
-                                                                  const std::vector<Sha256>& digests,
-                                                                  const SecretText& pin) = 0;
-  virtual Result<std::vector<TokenSignature>> sign_sha1_digests(std::string_view token_id,
-                                                                const std::vector<Sha1>& digests,
-                                                                const SecretText& pin) = 0;
+struct TokenDriver {
+  std::string name_space;
+  std::function<bool(const Certificate&)> takes;  // whose certificates are its own
+  bool uses_usb = false;                          // also takes the road that avoids the PC/SC daemon
 };
 
 // Finds the driver of a token identifier by the text before its first ":". Built once at start-up.
 class DriverRegistry {
  public:
-  struct Entry {
-    std::string name_space;
-    std::unique_ptr<TokenDriver> driver;
-  };
+  explicit DriverRegistry(std::vector<std::shared_ptr<const CardRoad>> roads) : roads_(std::move(roads)) {}
 
   // Throws for a namespace that is there already.
-  void append(std::string name_space, std::unique_ptr<TokenDriver> driver);
-  Result<TokenDriver*> driver_of(std::string_view token_id) const;
-  const std::vector<Entry>& entries() const { return entries_; }
+  void append(TokenDriver driver);
+  Result<const TokenDriver*> driver_of(std::string_view token_id) const;
+
+  // What can be signed with, under the name that the first driver gives it that takes it.
+  std::vector<DriverCertificate> certificates_in(const TokenReader& reader) const;
+
+  const std::vector<std::shared_ptr<const CardRoad>>& roads() const { return roads_; }
 
  private:
-  std::vector<Entry> entries_;
+  std::vector<std::shared_ptr<const CardRoad>> roads_;
+  std::vector<TokenDriver> drivers_;
 };
 
 enum class TokenDriverMode : std::uint8_t { automatic, viri, fpt };
 
 // The drivers that `--token-driver` selects; a reader name restricts the VIRI driver to that PC/SC reader.
 DriverRegistry register_token_drivers(TokenDriverMode mode, const std::optional<std::string>& reader);
+
+// "FPT-CA", "VNPT-CA" or "VIRI-CA"; of any other authority the name that it gives itself.
+std::string certification_authority(const Certificate& certificate);
 
 }  // namespace vezuz_izev

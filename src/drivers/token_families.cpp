@@ -1,20 +1,27 @@
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 
-#include "drivers/card_driver.hpp"
+#include "drivers/token_driver.hpp"
+#include "drivers/token_readers.hpp"
 #include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
 
-struct Authority {
-  std::string_view name;
+struct TokenFamily {
+  const char* name_space;
+  std::string_view authority;
   std::string_view issuer_word;  // stands as a word of its own in the issuer's name
+  bool uses_usb;
 };
 
-constexpr Authority VIRI = {"VIRI-CA", "VIRI"};
-constexpr Authority FPT = {"FPT-CA", "FPT"};
-constexpr Authority VNPT = {"VNPT-CA", "VNPT"};
+// The first one also takes what authorities without a row have issued.
+constexpr TokenFamily FAMILIES[] = {
+    {"viri", "VIRI-CA", "VIRI", false},
+    {"fpt", "FPT-CA", "FPT", true},
+    {"vnpt", "VNPT-CA", "VNPT", true},
+};
 
 bool is_letter_or_digit(char character) {
   return (character >= 'A' && character <= 'Z') || (character >= '0' && character <= '9') ||
@@ -32,27 +39,22 @@ bool has_word(std::string_view upper_case_text, std::string_view word) {
   return false;
 }
 
-std::function<bool(std::string_view)> issued_by(const Authority& authority) {
-  return [&authority](std::string_view name) { return name == authority.name; };
-}
-
-std::shared_ptr<const CardRoad> road_over_pcsc(std::optional<std::string> reader = {}) {
-  return std::make_shared<CardRoad>(CardRoad{[reader] { return pcsc_ports(reader); }});
-}
-
-std::shared_ptr<const CardRoad> road_over_usb() {
-  return std::make_shared<CardRoad>(CardRoad{[] { return usb_ports(); }});
+const TokenFamily* issuing_family(const Certificate& certificate) {
+  const std::string issuer = ascii_upper(certificate.issuer());
+  const auto family = std::ranges::find_if(
+      FAMILIES, [&](const TokenFamily& row) { return has_word(issuer, row.issuer_word); });
+  return family == std::end(FAMILIES) ? nullptr : family;
 }
 
 // A daemon that starts just while we hold a device never sees that device again. So the devices are left
 // alone where a daemon runs or will be started.
 class UsbPortsWithoutPcscd final : public TokenPorts {
  public:
-  TokenResult<std::vector<std::string>> list() override {
+  TokenResult<std::vector<CardInPort>> look() override {
     std::error_code unreadable;
     if (std::filesystem::exists(PCSCD_SOCKET, unreadable))
       return usb_failure("taking the USB devices", EBUSY);
-    return ports_->list();
+    return ports_->look();
   }
   TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& device) override {
     return ports_->connect(device);
@@ -63,44 +65,48 @@ class UsbPortsWithoutPcscd final : public TokenPorts {
   std::unique_ptr<TokenPorts> ports_ = usb_ports();
 };
 
-std::shared_ptr<const CardRoad> road_over_usb_without_pcscd() {
-  return std::make_shared<CardRoad>(CardRoad{[] { return std::make_unique<UsbPortsWithoutPcscd>(); }});
+std::shared_ptr<const CardRoad> road_over_pcsc(std::optional<std::string> reader = {}) {
+  return std::make_shared<CardRoad>([reader] { return pcsc_ports(reader); });
+}
+
+template <class Ports>
+std::shared_ptr<const CardRoad> road_over_usb(Ports open) {
+  return std::make_shared<CardRoad>(std::move(open), true);
+}
+
+TokenDriver driver_of(const TokenFamily& family) {
+  const auto takes = [&family](const Certificate& certificate) {
+    const TokenFamily* const issuer = issuing_family(certificate);
+    return (issuer ? issuer : FAMILIES) == &family;
+  };
+  return {family.name_space, takes, family.uses_usb};
 }
 
 }  // namespace
 
 std::string certification_authority(const Certificate& certificate) {
-  const std::string issuer = ascii_upper(certificate.issuer());
-  for (const Authority& authority : {VIRI, FPT, VNPT})
-    if (has_word(issuer, authority.issuer_word)) return std::string(authority.name);
+  if (const TokenFamily* const family = issuing_family(certificate)) return std::string(family->authority);
   return certificate.issuer_common_name().value_or("CA");
 }
 
 DriverRegistry register_token_drivers(TokenDriverMode mode, const std::optional<std::string>& reader) {
-  DriverRegistry registry;
-  const auto append = [&registry](CardDriverSettings settings) {
-    registry.append(settings.name_space, std::make_unique<CardDriver>(settings));
-  };
-
   switch (mode) {
-    case TokenDriverMode::automatic: {
-      const auto pcsc = road_over_pcsc();
-      const auto usb = road_over_usb_without_pcscd();
-      const auto has_no_other_driver = [](std::string_view authority) {
-        return authority != FPT.name && authority != VNPT.name;
-      };
-      append({"viri", has_no_other_driver, {pcsc}});
-      append({"fpt", issued_by(FPT), {pcsc, usb}});
-      append({"vnpt", issued_by(VNPT), {pcsc, usb}});
-      break;
+    case TokenDriverMode::viri: {
+      DriverRegistry registry({road_over_pcsc(reader)});
+      registry.append({"viri", [](const Certificate&) { return true; }});
+      return registry;
     }
-    case TokenDriverMode::viri:
-      append({"viri", [](std::string_view) { return true; }, {road_over_pcsc(reader)}});
-      break;
-    case TokenDriverMode::fpt:
-      append({"fpt", issued_by(FPT), {road_over_usb()}});
+    case TokenDriverMode::fpt: {
+      DriverRegistry registry({road_over_usb([] { return usb_ports(); })});
+      registry.append(driver_of(FAMILIES[1]));
+      return registry;
+    }
+    case TokenDriverMode::automatic:
       break;
   }
+  DriverRegistry registry(
+      {road_over_pcsc(), road_over_usb([] { return std::make_unique<UsbPortsWithoutPcscd>(); })});
+  for (const TokenFamily& family : FAMILIES) registry.append(driver_of(family));
   return registry;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <shared_mutex>
@@ -27,6 +28,9 @@ struct PinCache {
   std::mutex mutex;
   std::unordered_map<std::string, CachedPin> entries;  // by token identifier
   std::uint64_t next_sequence = 0;
+
+  // Who else keeps PINs, and forgets one that the token has refused. Called under the mutex.
+  std::vector<std::function<void(const std::string& token_id, const SecretText& pin)>> other_keepers;
 };
 
 // Lock order: a holder of the registry's lock may take the PIN cache's, never the other way round.

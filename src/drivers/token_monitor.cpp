@@ -8,7 +8,6 @@
 #include <system_error>
 #include <thread>
 
-#include "viri-token/usb.hpp"
 #include "viri-token/watcher.hpp"
 
 namespace vezuz_izev {
@@ -17,7 +16,8 @@ namespace {
 using Phase = TokenMonitorStatus::Phase;
 using namespace std::chrono_literals;
 
-// After a failed reading; the last one repeats until the reading succeeds or the tokens change.
+// While a token that is plugged in is missing from the list; the last one repeats. Whatever repeats for ever
+// touches no card.
 constexpr std::chrono::milliseconds RETRY_DELAYS[] = {250ms, 1s, 2s, 5s};
 
 constexpr std::chrono::milliseconds USB_INTERVAL = 500ms;
@@ -50,34 +50,29 @@ void announce_token_change(TokenInventory& inventory, TokenMonitorShared& monito
 }
 
 void request_refresh(TokenMonitorShared& monitor) {
-  std::lock_guard lock(monitor.mutex);
-  monitor.refresh_pending = !monitor.stopped;
+  {
+    std::lock_guard lock(monitor.mutex);
+    monitor.refresh_pending = !monitor.stopped;
+  }
+  monitor.changed.notify_all();
 }
 
-// Waits for a change of the tokens or, after failures, for the time to try again. False once the monitor is
-// stopped.
-bool wait_for_refresh(TokenMonitorShared& monitor, std::size_t& failures) {
+// Waits for a change of the tokens or, after vain looks, for the time to look again. False once the monitor
+// is stopped.
+bool wait_for_refresh(TokenMonitorShared& monitor, std::size_t& vain_looks) {
   const auto due = [&monitor] { return monitor.stopped || monitor.refresh_pending; };
   std::unique_lock lock(monitor.mutex);
-  if (failures == 0)
+  if (vain_looks == 0)
     monitor.changed.wait(lock, due);
   else
-    monitor.changed.wait_for(lock, RETRY_DELAYS[std::min(failures, std::size(RETRY_DELAYS)) - 1], due);
-  if (std::exchange(monitor.refresh_pending, false)) failures = 0;
+    monitor.changed.wait_for(lock, RETRY_DELAYS[std::min(vain_looks, std::size(RETRY_DELAYS)) - 1], due);
+  if (std::exchange(monitor.refresh_pending, false)) vain_looks = 0;
   return !monitor.stopped;
 }
 
 std::uint64_t current_generation(const TokenRegistry& registry) {
   std::shared_lock lock(registry.mutex);
   return registry.generation;
-}
-
-// The holder of an expired certificate has plugged the token in and must hear why none is listed.
-TokenMonitorStatus status_without_tokens(SignerBackend& backend) {
-  const std::string expired = backend.expired_certificates();
-  if (expired.empty()) return {Phase::ready};
-  return {Phase::failed,
-          fmt::format("chứng thư đã hết hạn: {}; hãy liên hệ nơi cấp chứng thư số để gia hạn", expired)};
 }
 
 // The thread "pcsc-token-watcher", for as long as this lives.
@@ -90,19 +85,22 @@ class PcscWatcherThread {
     thread_.join();
   }
 
-  std::optional<PcscStatus> news;  // under the monitor's mutex
+  // Under the monitor's mutex.
+  bool has_news = false;
+  bool daemon_runs = false;
 
  private:
   void watch() {
     name_this_thread("pcsc-token-watcher");
     auto slice = SLICE_WITHOUT_DAEMON;
     while (!watcher_.cancelled()) {
-      auto status = watcher_.wait(slice);
+      const auto status = watcher_.wait(slice);
       if (!status) continue;
       slice = status->service_running ? SLICE_WITH_DAEMON : SLICE_WITHOUT_DAEMON;
       {
         std::lock_guard lock(monitor_.mutex);
-        news = std::move(status);
+        has_news = true;
+        daemon_runs = status->service_running;
       }
       monitor_.changed.notify_all();
     }
@@ -112,23 +110,6 @@ class PcscWatcherThread {
   ReaderWatcher watcher_;
   std::thread thread_;
 };
-
-// What decides whether the certificates must be read again. An empty reader that comes or goes changes
-// nothing.
-struct Presence {
-  bool pcsc_running = false;
-  std::vector<ReaderStatus> cards;
-  std::vector<std::string> usb_devices;
-
-  bool operator==(const Presence&) const = default;
-};
-
-Presence presence_of(const PcscStatus& pcsc) {
-  Presence presence{.pcsc_running = pcsc.service_running};
-  std::ranges::copy_if(pcsc.readers, std::back_inserter(presence.cards), &ReaderStatus::card_present);
-  if (!pcsc.service_running) presence.usb_devices = list_usb_tokens().value_or(std::vector<std::string>());
-  return presence;
-}
 
 }  // namespace
 
@@ -159,22 +140,22 @@ void stop_token_monitor(TokenMonitorShared& monitor) {
 
 void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMonitorShared> monitor) {
   name_this_thread("token-certificate-refresh");
+  tokens.backend->when_outdated([known = std::weak_ptr(monitor)] {
+    if (const auto shown = known.lock()) request_refresh(*shown);
+  });
   Runtime runtime(1);
-  std::size_t failures = 0;
-  while (wait_for_refresh(*monitor, failures)) {
+  std::size_t vain_looks = 0;
+  while (wait_for_refresh(*monitor, vain_looks)) {
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
-    auto list = runtime.run(tokens.backend->list_tokens());
-    if (!list) {
-      // A token just plugged in may need a second look; that is no news for anybody.
-      if (++failures > 1) publish_token_status(*monitor, generation, {Phase::failed, list.error().message});
+    TokenSurvey survey = runtime.run(tokens.backend->survey_tokens());
+    const bool nothing_was_read = survey.tokens.empty() && !survey.trouble.empty();
+    if (!nothing_was_read && !diff_token_inventory(*tokens.inventory, generation, std::move(survey.tokens))) {
+      request_refresh(*monitor);
       continue;
     }
-    failures = 0;
-    auto status = list->empty() ? status_without_tokens(*tokens.backend) : TokenMonitorStatus{Phase::ready};
-    if (diff_token_inventory(*tokens.inventory, generation, std::move(*list)))
-      publish_token_status(*monitor, generation, std::move(status));
-    else
-      request_refresh(*monitor);
+    vain_looks = survey.trouble_may_pass ? vain_looks + 1 : 0;
+    const auto phase = survey.trouble.empty() ? Phase::ready : Phase::failed;
+    publish_token_status(*monitor, generation, {phase, std::move(survey.trouble)});
   }
 }
 
@@ -182,12 +163,8 @@ void run_token_presence_supervisor(TokenSource tokens, std::shared_ptr<TokenMoni
                                    bool viri_driver_enabled) {
   name_this_thread("token-presence-supervisor");
   std::optional<PcscWatcherThread> watcher;
-  std::optional<PcscStatus> pcsc;  // none until the watcher has looked
   try {
-    if (viri_driver_enabled)
-      watcher.emplace(*monitor);
-    else
-      pcsc.emplace();
+    if (viri_driver_enabled) watcher.emplace(*monitor);
   } catch (const std::system_error& failure) {
     const auto generation = invalidate_token_registry(*tokens.inventory);
     publish_token_status(
@@ -196,23 +173,21 @@ void run_token_presence_supervisor(TokenSource tokens, std::shared_ptr<TokenMoni
     return;
   }
 
-  std::optional<Presence> known;
+  std::optional<std::uint64_t> known;
   while (true) {
-    if (pcsc) {
-      const Presence presence = presence_of(*pcsc);
-      if (known != presence) announce_token_change(*tokens.inventory, *monitor);
-      known = presence;
-    }
+    const std::uint64_t changes = tokens.backend->token_changes();
+    if (known != changes) announce_token_change(*tokens.inventory, *monitor);
+    known = changes;
 
     std::unique_lock lock(monitor->mutex);
-    const auto has_news = [&] { return monitor->stopped || (watcher && watcher->news); };
-    const bool watches_usb = pcsc && !pcsc->service_running;
-    if (watches_usb)
+    const auto has_news = [&] { return monitor->stopped || (watcher && watcher->has_news); };
+    const bool nobody_tells_of_changes = !watcher || !watcher->daemon_runs;
+    if (nobody_tells_of_changes)
       monitor->changed.wait_for(lock, USB_INTERVAL, has_news);
     else
       monitor->changed.wait(lock, has_news);
     if (monitor->stopped) return;
-    if (watcher && watcher->news) pcsc = std::exchange(watcher->news, std::nullopt);
+    if (watcher) watcher->has_news = false;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include "signing/certificate_serial.hpp"
 #include "signing/signing.hpp"
+#include "signing/while_wanted.hpp"
 
 // Many digests as one request: one row, one dialog, one PIN, one visit to the token.
 namespace vezuz_izev {
@@ -114,8 +115,9 @@ Task<Result<BatchSignatureResult>> sign_on_local_token(const SigningCall& call, 
   if (!approval) co_return pass_on(approval);
 
   const StageTimer stage(call.report_stage, "usb_signing");
-  auto signatures = co_await ask_token(*call.service->backend, request.token.entry.token_id,
-                                       std::move(digests), approval->pin.copy());
+  auto signing = ask_token(*call.service->backend, request.token.entry.token_id, std::move(digests),
+                           approval->pin.copy());
+  auto signatures = co_await while_wanted(call.cancellation, std::move(signing));
   stage.end(signatures ? "ok" : "error");
   if (!signatures) co_return fail_request(request.guard, std::move(signatures.error()));
   if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);

@@ -1,5 +1,6 @@
 #include "foundation/encoding.hpp"
 #include "signing/signing.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -68,8 +69,8 @@ Task<Result<SignedDigest>> sign_digest(Caller caller, std::string digest_base64)
     if (!approval) co_return pass_on(approval);
     pin = std::move(approval->pin);
     SecretText pin_for_token = pin.copy();
-    signature =
-        co_await call.service->backend->sign_sha256_digest(token_id, *digest, std::move(pin_for_token));
+    auto signing = call.service->backend->sign_sha256_digest(token_id, *digest, std::move(pin_for_token));
+    signature = co_await while_wanted(call.cancellation, std::move(signing));
   }
   if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
   co_return record_signed_digest(call, *stored, *signature, std::move(pin));
@@ -88,8 +89,9 @@ Task<Result<SignedDigest>> sign_legacy_sha1_digest(Caller caller, Sha1 digest) {
   if (!approval) co_return pass_on(approval);
 
   SecretText pin_for_token = approval->pin.copy();
-  auto signature = co_await call.service->backend->sign_sha1_digest(stored->token.entry.token_id, digest,
-                                                                    std::move(pin_for_token));
+  auto signing =
+      call.service->backend->sign_sha1_digest(stored->token.entry.token_id, digest, std::move(pin_for_token));
+  auto signature = co_await while_wanted(call.cancellation, std::move(signing));
   if (!signature) co_return fail_request(stored->guard, std::move(signature.error()));
   co_return record_signed_digest(call, *stored, *signature, std::move(approval->pin));
 }

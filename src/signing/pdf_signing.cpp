@@ -4,6 +4,7 @@
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 #include "signing/signing.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -147,7 +148,8 @@ Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequ
                    .timestamp = wants_timestamp(request.timestamp_mode, approval->timestamp),
                    .efy_appearance = request.efy_appearance,
                    .visual_signature_mode = request.visual_signature_mode};
-    document = co_await call.service->pdf_backend->sign_pdf(std::move(job));
+    auto signing = call.service->pdf_backend->sign_pdf(std::move(job));
+    document = co_await while_wanted(call.cancellation, std::move(signing));
     if (document && document->pdf.empty())
       document = failure("invalid_signed_pdf", "PDF backend returned no data");
   }

@@ -27,4 +27,11 @@ std::uint64_t pin_cache_insert(PinCache& cache, const std::string& token_id,
   return cache.next_sequence;
 }
 
+void forget_refused_pin(PinCache& cache, const std::string& token_id, const SecretText& pin) {
+  std::lock_guard lock(cache.mutex);
+  const auto kept = cache.entries.find(token_id);
+  if (kept != cache.entries.end() && kept->second.pin.view() == pin.view()) cache.entries.erase(kept);
+  for (const auto& forget : cache.other_keepers) forget(token_id, pin);
+}
+
 }  // namespace vezuz_izev

@@ -16,4 +16,8 @@ void cache_pin_after_signing(SigningService& service, const TokenCertificateEntr
 std::uint64_t pin_cache_insert(PinCache& cache, const std::string& token_id,
                                std::string certificate_fingerprint, SecretText pin);
 
+// The token has refused a PIN that was kept: it was changed elsewhere. Whoever presented it again would only
+// spend another try, so it leaves the memory wherever it stands.
+void forget_refused_pin(PinCache& cache, const std::string& token_id, const SecretText& pin);
+
 }  // namespace vezuz_izev

@@ -3,17 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "drivers/adapter_rules.hpp"
-#include "tests/drivers/scripted_driver.hpp"
 #include "tests/support/identity.hpp"
-#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
-using ::testing::ElementsAre;
-using ::testing::Field;
-using testing::ScriptedDriver;
 
 const std::string TOKEN = "viri:" + std::string(64, 'a');
 
@@ -79,114 +74,25 @@ TEST(AdapterRules, give_the_efy_portal_its_own_signature_form) {
   EXPECT_TRUE(efy.place_visible_rectangle);
 }
 
-class DriverAdapterTest : public ::testing::Test {
- protected:
-  DriverAdapterTest() {
-    DriverRegistry registry;
-    registry.append("viri", std::make_unique<ScriptedDriver>(viri));
-    registry.append("fpt", std::make_unique<ScriptedDriver>(fpt));
-    adapter = std::make_unique<DriverAdapter>(std::move(registry), [this] { return system_time() + later; });
-  }
+TEST(AdapterRules, expect_exactly_one_signature_for_one_digest) {
+  EXPECT_TRUE(expect_single_signature(std::vector<TokenSignature>(1)));
+  for (const std::size_t count : {0, 2})
+    EXPECT_EQ(expect_single_signature(std::vector<TokenSignature>(count)).error(),
+              service_error("signing_failed", "token driver returned an unexpected number of signatures"));
+}
 
-  template <class T>
-  std::string error_of(Task<Result<T>> task) {
-    const auto outcome = runtime.run(std::move(task));
-    return outcome ? "no error" : outcome.error().code + ": " + outcome.error().message;
-  }
-
-  std::shared_ptr<ScriptedDriver::Script> viri = std::make_shared<ScriptedDriver::Script>();
-  std::shared_ptr<ScriptedDriver::Script> fpt = std::make_shared<ScriptedDriver::Script>();
-  std::chrono::hours later{0};
-  Runtime runtime{1, {.threads = 2}};
-  std::unique_ptr<DriverAdapter> adapter;
-};
-
-TEST_F(DriverAdapterTest, finds_the_driver_by_the_namespace) {
-  const auto verify = [&](std::string token_id) {
-    return error_of(adapter->verify_pin(std::move(token_id), SecretText::copy_of("1234")));
-  };
+TEST(DriverRegistry, finds_the_driver_by_the_namespace) {
+  const auto registry = register_token_drivers(TokenDriverMode::fpt, {});
   const std::string fingerprint(64, '0');
-  EXPECT_EQ(verify("fpt:" + fingerprint), "no error");
-  EXPECT_EQ(verify("vnpt:" + fingerprint), "token_not_found: no driver owns this token namespace");
+  EXPECT_EQ((*registry.driver_of("fpt:" + fingerprint))->name_space, "fpt");
+  EXPECT_EQ(registry.driver_of("viri:" + fingerprint).error().message, "no driver owns this token namespace");
   for (const std::string& malformed : {std::string(), fingerprint, ":" + fingerprint,
                                        "fpt:" + std::string(64, 'A'), "fpt:" + fingerprint + "0"})
-    EXPECT_EQ(verify(malformed), "token_not_found: invalid token identifier");
+    EXPECT_EQ(registry.driver_of(malformed).error().message, "invalid token identifier");
 
-  DriverRegistry registry;
-  registry.append("viri", nullptr);
-  EXPECT_THROW(registry.append("viri", nullptr), std::logic_error);
-}
-
-TEST_F(DriverAdapterTest, lists_one_familys_tokens_though_another_fails) {
-  viri->list = [] { return failure("token_unavailable", "no daemon"); };
-  fpt->list = [] { return std::vector{certificate(24h, "fpt:1"), certificate(-1h, "fpt:2")}; };
-  const auto listed = runtime.run(adapter->list_tokens());
-  ASSERT_TRUE(listed);
-  EXPECT_THAT(*listed, ElementsAre(Field(&TokenCertificateEntry::token_id, "fpt:1")));
-
-  fpt->list = [] { return std::vector<DriverCertificate>(); };
-  EXPECT_EQ(error_of(adapter->list_tokens()), "token_unavailable: no daemon");
-}
-
-TEST_F(DriverAdapterTest, returns_exactly_one_signature_for_one_digest) {
-  EXPECT_EQ(error_of(adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText())), "no error");
-  viri->signatures_too_many = 1;
-  const std::string refusal = "signing_failed: token driver returned an unexpected number of signatures";
-  EXPECT_EQ(error_of(adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText())), refusal);
-  EXPECT_EQ(error_of(adapter->sign_sha1_digest(TOKEN, Sha1{}, SecretText())), refusal);
-}
-
-TEST_F(DriverAdapterTest, turns_a_broken_driver_into_an_error) {
-  viri->throws = true;
-  EXPECT_EQ(error_of(adapter->verify_pin(TOKEN, SecretText())),
-            "internal_error: blocking signer worker failed: driver is broken");
-}
-
-TEST_F(DriverAdapterTest, runs_one_token_operation_at_a_time) {
-  const auto sign = [](DriverAdapter& adapter, std::string token_id) -> Task<> {
-    std::vector<Sha256> digests(3);
-    co_await adapter.sign_sha256_digests(token_id, std::move(digests), SecretText());
-  };
-  std::vector<TaskHandle> handles(20);
-  for (std::size_t i = 0; i < handles.size(); ++i)
-    handles[i] = runtime.spawn(sign(*adapter, (i % 2 ? "viri:" : "fpt:") + std::string(64, 'a')));
-  for (TaskHandle& handle : handles) runtime.run(handle.finished().wait());
-  EXPECT_FALSE(ScriptedDriver::overlapped);
-}
-
-TEST_F(DriverAdapterTest, judges_certificates_by_the_clock_that_it_was_given) {
-  viri->list = [] { return std::vector{certificate(24h)}; };
-  later = 25h;
-  EXPECT_TRUE(runtime.run(adapter->list_tokens())->empty());
-  EXPECT_THAT(adapter->expired_certificates(), ::testing::StartsWith("VIRI-CA · Công ty A ("));
-}
-
-TEST_F(DriverAdapterTest, lets_callers_of_a_busy_token_wait_without_threads_share_a_reading_and_leave) {
-  std::atomic<int> readings = 0;
-  std::atomic<bool> is_stuck = true;
-  viri->list = [&] {
-    ++readings;
-    testing::wait_until([&] { return !is_stuck; });
-    return std::vector<DriverCertificate>();
-  };
-  const auto start = [&](auto task) {
-    return runtime.spawn([](auto started) -> Task<> { co_await std::move(started); }(std::move(task)));
-  };
-  TaskHandle first = start(adapter->list_tokens());
-  ASSERT_TRUE(testing::wait_until([&] { return readings == 1; }));
-  first.cancel();
-
-  std::vector<TaskHandle> listings(200);
-  for (TaskHandle& listing : listings) listing = start(adapter->list_tokens());
-  EXPECT_FALSE(runtime.run(with_limit(100ms, adapter->sign_sha256_digest(TOKEN, Sha256{}, SecretText()))));
-  EXPECT_TRUE(runtime.run(end_within(1min, run_blocking([] {})))) << "the pool's second thread is taken";
-  EXPECT_EQ(readings, 1);
-
-  is_stuck = false;
-  for (TaskHandle& listing : listings) runtime.run(listing.finished().wait());
-  EXPECT_EQ(error_of(adapter->verify_pin(TOKEN, SecretText())), "no error");
-  EXPECT_EQ(readings, 2);  // the first had begun before they asked
-  EXPECT_EQ(viri->signings, 0);
+  DriverRegistry twice({});
+  twice.append({"viri"});
+  EXPECT_THROW(twice.append({"viri"}), std::logic_error);
 }
 
 }  // namespace

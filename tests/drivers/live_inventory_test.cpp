@@ -7,6 +7,7 @@
 #include "foundation/text.hpp"
 #include "tests/support/software-token/private_pcscd.hpp"
 #include "tests/support/software-token/virtual_reader.hpp"
+#include "viri-token/pcsc.hpp"
 
 // The monitor's threads and the drivers as the agent runs them, with the real PC/SC daemon.
 namespace vezuz_izev {
@@ -128,6 +129,33 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
   other_reader->remove();
   wait_until(0);
   EXPECT_EQ(sign(token_id("fpt", fpt)).error().code, "token_not_found");
+}
+
+// An identity card, and the program that logged in to it once.
+TEST_F(LiveInventoryTest, leaves_a_card_of_another_kind_to_its_program) {
+  testing::OtherCard identity_card;
+  other_reader.emplace(identity_card, VirtualReader::SECOND_PORT);
+  other_reader->insert();
+  ASSERT_TRUE(other_reader->wait_until_powered());
+  const auto context = establish_pcsc_context().value();
+  const auto program = connect_pcsc_card(context, "Virtual PCD 00 01").value();
+  const Bytes log_in{0x00, 0x20, 0x00, 0x00}, use{0x00, 0x2A, 0x00, 0x00}, done{0x90, 0x00};
+  ASSERT_EQ(program->transmit(log_in), done);
+  ASSERT_TRUE(program->begin_transaction());
+
+  start_monitor();
+  wait_until(0);
+  reader.emplace(card);
+  reader->insert();
+  wait_until(1);
+  EXPECT_TRUE(runtime->run(tokens.backend->list_tokens()));
+  EXPECT_TRUE(sign(token_id("viri", viri)));
+  EXPECT_EQ(program->transmit(use), done);
+
+  const auto epoch = tokens.inventory->token_epoch.load();
+  other_reader->remove();
+  std::this_thread::sleep_for(1s);
+  EXPECT_EQ(tokens.inventory->token_epoch, epoch) << "and our tokens stay as they are";
 }
 
 TEST_F(LiveInventoryTest, says_that_the_only_certificate_has_expired) {

@@ -3,91 +3,78 @@
 #include <gmock/gmock.h>
 
 #include "drivers/driver_adapter.hpp"
-#include "tests/drivers/scripted_driver.hpp"
-#include "tests/support/identity.hpp"
+#include "tests/drivers/played_readers.hpp"
 
 namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::ScriptedDriver;
 using ::testing::SizeIs;
+using testing::SoftwareCard;
+using OtherProgram = testing::PlayedReaders::OtherProgram;
 using Phase = TokenMonitorStatus::Phase;
 
-std::vector<DriverCertificate> one_certificate() {
-  static const auto identity = testing::make_identity();
-  return {{.token_id = "viri:1", .certificate_der = identity.certificate.der()}};
-}
-
-// The thread "token-certificate-refresh" over a driver that does as it is told.
-class CertificateRefreshTest : public ::testing::Test {
+class TokenMonitorTest : public ::testing::Test {
  protected:
-  ~CertificateRefreshTest() override {
-    stop_token_monitor(*monitor);
-    if (thread.joinable()) thread.join();
-  }
-
-  void start(std::function<Result<std::vector<DriverCertificate>>(int reading)> list) {
-    script->list = [this, list] { return list(++readings); };
-    DriverRegistry registry;
-    registry.append("viri", std::make_unique<ScriptedDriver>(script));
+  TokenMonitorTest() {
+    DriverRegistry registry({readers.road()});
+    registry.append({"viri", [](const Certificate&) { return true; }});
     tokens = {inventory, std::make_shared<DriverAdapter>(std::move(registry))};
-    monitor->refresh_pending = true;
-    monitor->request_repaint = [this] {
-      std::lock_guard lock(monitor->mutex);
-      shown.push_back(monitor->status);
-    };
-    thread = std::thread(run_token_certificate_refresh, tokens, monitor);
+    readers.insert("1", card);
+  }
+  ~TokenMonitorTest() override {
+    stop_token_monitor(*monitor);
+    for (std::thread& thread : threads) thread.join();
   }
 
-  bool wait_until_ready() {
+  void start() {
+    threads.emplace_back(run_token_certificate_refresh, tokens, monitor);
+    threads.emplace_back(run_token_presence_supervisor, tokens, monitor, false);
+  }
+
+  bool wait_until(Phase phase, std::size_t token_count) {
     std::unique_lock lock(monitor->mutex);
-    return monitor->changed.wait_for(lock, 1min, [&] { return monitor->status.phase == Phase::ready; });
+    return monitor->changed.wait_for(lock, 1min, [&] {
+      return monitor->status.phase == phase &&
+             snapshot_local_tokens(inventory->token_registry).size() == token_count;
+    });
   }
 
-  std::shared_ptr<ScriptedDriver::Script> script = std::make_shared<ScriptedDriver::Script>();
+  SoftwareCard card{{{testing::make_identity({}, 0)}}, "12345678"};
+  SoftwareCard other_card{{{testing::make_identity({}, 1)}}, "12345678"};
+  testing::PlayedReaders readers;
   std::shared_ptr<TokenInventory> inventory = std::make_shared<TokenInventory>();
   TokenSource tokens;
   std::shared_ptr<TokenMonitorShared> monitor = std::make_shared<TokenMonitorShared>();
-  std::atomic<int> readings = 0;
-  std::vector<TokenMonitorStatus> shown;
-  std::thread thread;
+  std::vector<std::thread> threads;
 };
 
-TEST_F(CertificateRefreshTest, tries_again_and_tells_only_of_the_second_failure) {
-  const auto before = std::chrono::steady_clock::now();
-  start([](int reading) -> Result<std::vector<DriverCertificate>> {
-    if (reading < 3) return failure("token_unavailable", "reading " + std::to_string(reading));
-    return one_certificate();
-  });
-  ASSERT_TRUE(wait_until_ready());
-  EXPECT_GE(std::chrono::steady_clock::now() - before, 1250ms);
-  EXPECT_THAT(snapshot_local_tokens(inventory->token_registry), SizeIs(1));
-  std::lock_guard lock(monitor->mutex);
-  EXPECT_EQ(shown.front(), (TokenMonitorStatus{Phase::failed, "reading 2"}));
+TEST_F(TokenMonitorTest, looks_again_until_another_program_lets_go_of_the_token) {
+  readers.insert("2", other_card);
+  readers.let("2", OtherProgram::alone_with_the_card);
+  start();
+  EXPECT_TRUE(wait_until(Phase::failed, 1));
+  readers.let("2", OtherProgram::absent);
+  EXPECT_TRUE(wait_until(Phase::ready, 2));
 }
 
-TEST_F(CertificateRefreshTest, reads_again_when_tokens_changed_meanwhile) {
-  start([this](int reading) {
-    if (reading == 1) invalidate_token_registry(*inventory);
-    return one_certificate();
-  });
-  ASSERT_TRUE(wait_until_ready());
-  EXPECT_EQ(readings, 2);
-  EXPECT_THAT(snapshot_local_tokens(inventory->token_registry), SizeIs(1));
-}
+TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
+  card.set_faults({.in_answer = [this, begun = false](const auto&, auto&) mutable {
+    const bool is_first_answer = !std::exchange(begun, true);
+    if (is_first_answer) readers.insert("2", other_card);
+  }});
+  start();
+  EXPECT_TRUE(wait_until(Phase::ready, 2));
+  readers.remove("2");
+  EXPECT_TRUE(wait_until(Phase::ready, 1));
+  EXPECT_EQ(card.tally().channels, 1);
 
-TEST_F(CertificateRefreshTest, is_asked_at_once_where_only_usb_is_watched) {
-  start([](int) { return one_certificate(); });
-  ASSERT_TRUE(wait_until_ready());
-  std::thread supervisor(run_token_presence_supervisor, tokens, monitor, false);
+  const auto generation = inventory->token_registry.generation;
   std::this_thread::sleep_for(700ms);
-  EXPECT_EQ(readings, 2) << "and not again while nothing changes";
-  stop_token_monitor(*monitor);
-  supervisor.join();
+  EXPECT_EQ(inventory->token_registry.generation, generation) << "nothing has changed";
 }
 
-TEST(TokenMonitor, shows_no_older_news_and_none_after_it_was_stopped) {
+TEST(TokenMonitorStatus, shows_no_older_news_and_none_after_it_was_stopped) {
   TokenMonitorShared monitor;
   const auto shown_after = [&](std::uint64_t generation, Phase phase) {
     publish_token_status(monitor, generation, {phase});

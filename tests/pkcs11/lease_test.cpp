@@ -156,6 +156,8 @@ TEST_F(BridgeLease, is_forgotten_at_its_time_although_nobody_calls) {
 TEST_F(BridgeLease, ends_when_its_pin_or_token_is_no_longer_good) {
   for (const auto& [code, reply, lease_stays] : {std::tuple{"pin_incorrect", "401 pin_incorrect", false},
                                                  {"pin_blocked", "401 pin_locked", false},
+                                                 {"pin_retries_low", "401 pin_locked", false},
+                                                 {"token_not_found", "404 token_not_present", false},
                                                  {"token_unavailable", "400 token_unavailable", true}}) {
     const AgentSignRequest request = sign_request();
     bridge.backend->signing_failure = ServiceError{code, "says the driver"};
@@ -171,6 +173,15 @@ TEST_F(BridgeLease, ends_when_its_pin_or_token_is_no_longer_good) {
   EXPECT_EQ(post(SIGN_PATH, first), "401 login_required");
   bridge.backend->plug_in(make_identity({}, 1));  // another certificate on the same token
   EXPECT_EQ(post(SIGN_PATH, second), "404 token_not_present");
+  EXPECT_EQ(post(SIGN_PATH, second), "401 login_required");
+}
+
+// Somebody has changed the PIN with other software.
+TEST_F(BridgeLease, is_closed_when_the_token_refuses_the_pin_of_another_one) {
+  const AgentSignRequest first = sign_request(), second = sign_request();
+  bridge.backend->signing_failure = ServiceError{"pin_incorrect", "says the driver"};
+  EXPECT_EQ(post(SIGN_PATH, first), "401 pin_incorrect");
+  bridge.backend->when_signing = [] { ADD_FAILURE() << "it cost another try"; };
   EXPECT_EQ(post(SIGN_PATH, second), "401 login_required");
 }
 

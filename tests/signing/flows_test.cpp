@@ -5,6 +5,7 @@
 #include "telemetry/telemetry.hpp"
 #include "tests/signing/state_file.hpp"
 #include "tests/support/signing_setup.hpp"
+#include "tests/support/waiting.hpp"
 
 // What every way to a signature has in common: one table of flows against one table of events.
 namespace vezuz_izev {
@@ -126,6 +127,18 @@ const Story STORIES[] = {
      .error = "request_cancelled",
      .row = "failed|request_cancelled",
      .audit = {to_failed("request_cancelled")},
+     .last_event = "signing_failed request_cancelled"},
+    {.name = "WebsiteGoneBeforeThePinReachesTheToken",
+     .arrange =
+         [](World& world) {
+           world.setup.backend->when_signing = [gone = world.call.website_gone] {
+             gone->fire();
+             EXPECT_TRUE(wait_until(work_is_unwanted, std::chrono::seconds(5)));
+           };
+         },
+     .error = "request_cancelled",
+     .row = "failed|request_cancelled",
+     .audit = {TO_SIGNING, to_failed("request_cancelled")},
      .last_event = "signing_failed request_cancelled"},
     {.name = "WebsiteGoneWithTheAnswer",
      .arrange =

@@ -102,7 +102,7 @@ class RealEndpoints : public testing::HomeTest {
   }
 
   AppConfig config{.state_path = home / "client.sqlite", .api_port = free_port(), .pkcs11_port = free_port()};
-  std::shared_ptr<SigningService> service;
+  std::shared_ptr<SigningService> service = std::make_shared<SigningService>();
   std::shared_ptr<RemoteSharingState> sharing = std::make_shared<RemoteSharingState>(nullptr);
   Runtime runtime;
   std::optional<Endpoints> endpoints;
@@ -128,7 +128,6 @@ TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
 }
 
 TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
-  service = std::make_shared<SigningService>();
   service->store = SignerStore::open(config.state_path).value();
   ASSERT_TRUE(service->store->record_website_pairing("https://paired.vn"));
   ASSERT_TRUE(start());

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "drivers/card_driver.hpp"
 #include "drivers/driver_adapter.hpp"
+#include "drivers/token_readers.hpp"
 #include "tests/support/signing_setup.hpp"
 #include "tests/support/software-token/software_ccid.hpp"
 
@@ -11,10 +11,8 @@ namespace vezuz_izev::testing {
 // real signatures. `backend` is not used.
 struct CardSetup : SigningSetup {
   explicit CardSetup(const std::filesystem::path& state = ":memory:") : SigningSetup(state) {
-    const auto road = std::make_shared<CardRoad>(CardRoad{[this] { return software_ports({&card}); }});
-    DriverRegistry registry;
-    registry.append("viri", std::make_unique<CardDriver>(
-                                CardDriverSettings{"viri", [](std::string_view) { return true; }, {road}}));
+    DriverRegistry registry({std::make_shared<CardRoad>([this] { return software_ports({&card}); })});
+    registry.append({"viri", [](const Certificate&) { return true; }});
     const auto adapter = std::make_shared<DriverAdapter>(std::move(registry));
     service->backend = adapter;
     service->pdf_backend = adapter;

@@ -56,8 +56,7 @@ bool wait_for(ReaderWatcher& watcher, const std::function<bool(const PcscStatus&
 
 auto cards(std::ptrdiff_t count) {
   return [count](const PcscStatus& status) {
-    return status.service_running &&
-           std::ranges::count_if(status.readers, &ReaderStatus::card_present) == count;
+    return status.service_running && std::ssize(status.cards) == count;
   };
 }
 bool no_service(const PcscStatus& status) {
@@ -103,6 +102,32 @@ TEST_F(Pcscd, lets_several_programs_take_turns) {
       return std::string();
     });
   for (auto& program : programs) EXPECT_EQ(program.get(), "");
+}
+
+TEST_F(Pcscd, hands_no_unlocked_token_to_the_program_that_waits) {
+  VirtualReader reader(card);
+  reader.insert();
+  ReaderWatcher watcher;
+  ASSERT_TRUE(wait_for(watcher, cards(1)));
+  // Whoever waits asks the daemon ten times a second, so it takes many to meet the moment.
+  std::atomic<bool> is_over = false;
+  std::atomic<int> found_unlocked = 0;
+  std::vector<std::future<void>> programs(24);
+  for (auto& program : programs)
+    program = std::async(std::launch::async, [&] {
+      const auto context = establish_pcsc_context().value();
+      const auto connection = connect_pcsc_card(context, "Virtual PCD 00 00").value();
+      while (!is_over) {
+        if (!connection->begin_transaction()) continue;
+        found_unlocked += card.pin_is_verified();
+        connection->end_transaction();
+        std::this_thread::sleep_for(5ms);
+      }
+    });
+  for (int i = 0; i < 40; ++i) EXPECT_TRUE(sign(person, "12345678"));
+  is_over = true;
+  for (auto& program : programs) program.get();
+  EXPECT_EQ(found_unlocked, 0);
 }
 
 TEST_F(Pcscd, says_so_when_the_token_is_pulled_out_while_it_signs) {

@@ -76,11 +76,6 @@ TEST_F(Token, signs_many_digests_with_one_channel_and_one_pin) {
   EXPECT_TRUE(signatures->front().verified);
   EXPECT_EQ(card.tally().channels, 1);
   EXPECT_EQ(card.tally().pins_presented, 1);
-
-  const std::vector<Sha1> old_digests{sha1(as_bytes("hóa đơn"))};
-  const auto old = sign_sha1_digests_on_token(*ports, choice, pin, old_digests);
-  ASSERT_TRUE(old) << old.error().display_text();
-  EXPECT_EQ(old->front().signature, person.sign(DigestKind::sha1, old_digests.front()));
 }
 
 TEST_F(Token, keeps_the_last_pin_try_for_its_owner) {
@@ -134,6 +129,17 @@ TEST_F(Token, with_other_start_keys_opens_only_to_them) {
   other_keys.start_keys.authentication[0] ^= 1;
   EXPECT_EQ(verify_pin_on_token(*ports, other_keys, pin).error().kind, Kind::not_found);
   EXPECT_EQ(read_token_certificates(*ports, other_keys.start_keys).error().kind, Kind::protocol);
+}
+
+TEST_F(Token, is_given_no_pin_when_nobody_waits_for_it) {
+  std::stop_source caller;
+  const WantedWork work(caller.get_token());
+  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, SoftwareCard::Answer&) {
+    const bool is_challenge = command.instruction == 0x84;
+    if (is_challenge) caller.request_stop();
+  }});
+  EXPECT_THROW([[maybe_unused]] const auto accepted = verify_pin_on_token(*ports, choice, pin), WorkUnwanted);
+  EXPECT_EQ(card.tally().pins_presented, 0);
 }
 
 TEST_F(Token, makes_no_further_signature_when_nobody_waits_for_them) {

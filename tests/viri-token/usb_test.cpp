@@ -89,10 +89,10 @@ TEST(UsbDevices, are_chosen_by_class_and_filter) {
   devices.add("2-1", 0x03, "Keyboard");
   std::filesystem::create_directories(devices.root / "1-0:1.0");
 
-  using Names = std::vector<std::string>;
-  EXPECT_EQ(list_usb_tokens({}, places).value(), (Names{"1-1.4", "1-2"}));
-  EXPECT_EQ(list_usb_tokens({.product = "EPASS2003"}, places).value(), Names{"1-2"});
-  EXPECT_EQ(list_usb_tokens({.device = "1-1.4", .product = "epass2003"}, places).value(), Names{});
+  using Cards = std::vector<CardInPort>;
+  EXPECT_EQ(list_usb_tokens({}, places).value(), (Cards{{"1-1.4", {}, 7}, {"1-2", {}, 7}}));
+  EXPECT_EQ(list_usb_tokens({.product = "EPASS2003"}, places).value(), (Cards{{"1-2", {}, 7}}));
+  EXPECT_EQ(list_usb_tokens({.device = "1-1.4", .product = "epass2003"}, places).value(), Cards{});
 
   const auto unreachable = read_token_certificates(*usb_ports({.places = places}));
   ASSERT_FALSE(unreachable);

@@ -74,6 +74,12 @@ Result<ListenerRules> pkcs11_bridge_rules(const asio::any_io_executor& executor,
   const auto state = std::make_shared<BridgeState>(std::move(service), std::move(*key), limits);
   spawn(runtime_of(executor), sweep_leases(state, limits.lease_sweep_interval));
 
+  PinCache& pins = state->service->tokens.pin_cache;
+  std::lock_guard lock(pins.mutex);
+  pins.other_keepers.push_back([bridge = std::weak_ptr(state)](const auto& token_id, const auto& pin) {
+    if (const auto known = bridge.lock()) known->leases.close_all_with(token_id, pin);
+  });
+
   ListenerRules rules{
       .host = HostRule{.refusal = bridge_plain_error_response(
                            421, "invalid_host", "PKCS#11 bridge requires the exact loopback Host"),

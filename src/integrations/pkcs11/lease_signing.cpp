@@ -7,7 +7,9 @@
 #include "integrations/pkcs11/requests.hpp"
 #include "integrations/pkcs11/routes.hpp"
 #include "integrations/pkcs11/signing_request.hpp"
+#include "signing/pin_cache.hpp"
 #include "signing/token_choice.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev::pkcs11 {
 namespace {
@@ -71,9 +73,10 @@ Task<Result<std::string>> approved_request(BridgeCall call, const BridgeLease& l
 }
 
 Task<Result<TokenSignature>> ask_token(BridgeCall call, const TokenCertificateEntry& token,
-                                       std::string request_id, Sha256 digest, std::optional<SecretText> pin) {
+                                       std::string request_id, Sha256 digest,
+                                       const std::optional<SecretText>& pin) {
   SigningService& service = call.service;
-  if (!token.remote) return service.backend->sign_sha256_digest(token.token_id, digest, std::move(*pin));
+  if (!token.remote) return service.backend->sign_sha256_digest(token.token_id, digest, pin->copy());
   return sign_via_remote_token(*service.remote_tokens, token.token_id,
                                {.origin = std::string(NATIVE_APPLICATIONS_ORIGIN),
                                 .request_id = std::move(request_id),
@@ -110,8 +113,11 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   if (!request_id) co_return pass_on(request_id);
 
   const SignatureUnderWay under_way(call.service, *request_id, *token);
-  auto answered = co_await ask_token(call, *token, *request_id, *digest, std::move(lease->pin));
+  auto signing = ask_token(call, *token, *request_id, *digest, lease->pin);
+  auto answered = co_await while_wanted(call.caller_gone, std::move(signing));
   auto signature = checked_signature(std::move(answered), *token);
+  if (lease->pin && !signature && signature.error().code == "pin_incorrect")
+    forget_refused_pin(call.service.tokens.pin_cache, token->token_id, *lease->pin);
   // A row that cannot be closed now is closed by the reconciliation; the signature is made either way.
   std::ignore = finish_bridge_signing_request(call.service, *request_id, outcome_of(signature));
   co_return signature;

@@ -59,6 +59,14 @@ bool LeaseStore::close(const std::string& id, std::uint32_t process_id) {
   return true;
 }
 
+void LeaseStore::close_all_with(const std::string& token_id, const SecretText& pin) {
+  const auto lock = lock_and_prune();
+  std::erase_if(entries_, [&](const auto& entry) {
+    const BridgeLease& lease = entry.second.lease;
+    return lease.token.token_id == token_id && lease.pin && lease.pin->view() == pin.view();
+  });
+}
+
 void LeaseStore::prune_expired_leases() {
   lock_and_prune();
 }

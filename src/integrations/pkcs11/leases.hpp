@@ -27,6 +27,8 @@ class LeaseStore {
 
   bool close(const std::string& id, std::uint32_t process_id);  // false when that process has no such lease
 
+  void close_all_with(const std::string& token_id, const SecretText& pin);
+
   void prune_expired_leases();
 
  private:

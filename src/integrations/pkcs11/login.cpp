@@ -5,6 +5,7 @@
 #include "integrations/pkcs11/requests.hpp"
 #include "integrations/pkcs11/routes.hpp"
 #include "signing/token_choice.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev::pkcs11 {
 namespace {
@@ -62,17 +63,17 @@ Task<Result<SecretText>> ask_for_pin(BridgeCall call, const BridgeLease& lease) 
   co_return std::move(*pin);
 }
 
-Task<Result<>> login_token_with_pin(SigningService& service, const TokenCertificateEntry& token,
-                                    SecretText pin) {
+Task<Result<>> login_token_with_pin(BridgeCall call, const TokenCertificateEntry& token, SecretText pin) {
   if (token.remote)
     co_return failure("protected_authentication_path",
                       "this PKCS#11 token does not accept a USB PIN through C_Login");
-  auto present = co_await find_token_again(service, token);
+  auto present = co_await find_token_again(call.service, token);
   if (!present) co_return pass_on(present);
   if (!*present)
     co_return failure("token_not_present", "PKCS#11 token changed or was removed during C_Login");
 
-  auto accepted = co_await service.backend->verify_pin(token.token_id, std::move(pin));
+  auto verifying = call.service.backend->verify_pin(token.token_id, std::move(pin));
+  auto accepted = co_await while_wanted(call.caller_gone, std::move(verifying));
   if (!accepted) co_return std::unexpected(in_module_words(std::move(accepted.error())));
   co_return accepted;
 }
@@ -92,7 +93,7 @@ Task<Result<>> establish_user(BridgeCall call, const LoginRequest& request, Brid
     pin = decrypt_bridge_pin(call.key, request);
   if (!pin) co_return pass_on(pin);
 
-  auto accepted = co_await login_token_with_pin(call.service, lease.token, pin->copy());
+  auto accepted = co_await login_token_with_pin(call, lease.token, pin->copy());
   if (!accepted) co_return accepted;
   lease.pin = std::move(*pin);
   lease.trusted_pin_entry = request.trusted_pin_entry;

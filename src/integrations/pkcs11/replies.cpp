@@ -16,7 +16,13 @@ Reply refusal(std::span<const CodeStatus> statuses, unsigned other_status, Servi
 }
 
 ServiceError in_module_words(ServiceError error) {
-  if (error.code == "pin_blocked") error.code = "pin_locked";
+  constexpr std::pair<std::string_view, std::string_view> WORDS[] = {
+      {"pin_blocked", "pin_locked"},
+      {"pin_retries_low", "pin_locked"},
+      {"token_not_found", "token_not_present"},
+  };
+  for (const auto& [ours, theirs] : WORDS)
+    if (error.code == ours) error.code = theirs;
   return error;
 }
 

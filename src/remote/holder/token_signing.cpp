@@ -5,6 +5,7 @@
 #include "document-signing/timestamp.hpp"
 #include "foundation/text.hpp"
 #include "remote/holder/shared_tokens.hpp"
+#include "signing/pin_cache.hpp"
 #include "signing/signing.hpp"
 
 namespace vezuz_izev::remote {
@@ -58,6 +59,8 @@ Result<CachedPin> begin_with_kept_pin(const SigningCall& call, StoredRequest& re
 
 std::unexpected<ServiceError> fail_with_pin(const SigningCall& call, StoredRequest& request,
                                             const CachedPin& kept, ServiceError error) {
+  if (error.code == "pin_incorrect")
+    forget_refused_pin(call.service->tokens.pin_cache, request.token.entry.token_id, kept.pin);
   if (std::ranges::count(PIN_INVALIDATING_CODES, error.code) > 0)
     forget_cached_pin(call.service->tokens.pin_cache, request.token.entry.token_id, kept.sequence);
   return fail_request(request.guard, std::move(error));
@@ -73,7 +76,7 @@ Task<Result<DigestResult>> sign_digest_for_requester(Caller caller, Sha256 diges
   if (!kept) co_return pass_on(kept);
 
   auto signature = co_await call.service->backend->sign_sha256_digest(stored->token.entry.token_id, digest,
-                                                                      std::move(kept->pin));
+                                                                      kept->pin.copy());
   if (!signature) co_return fail_with_pin(call, *stored, *kept, std::move(signature.error()));
 
   const SignedDigest result{stored->id(), base64(signature->signature), signature->signer(),
@@ -105,7 +108,7 @@ Task<Result<PdfResult>> sign_pdf_for_requester(Caller caller, PdfSignJob job) {
   if (!kept) co_return pass_on(kept);
 
   const std::string file_name = job.file_name;
-  job.pin = std::move(kept->pin);
+  job.pin = kept->pin.copy();
   job.timestamp = timestamp_server_is_configured();
   auto document = co_await call.service->pdf_backend->sign_pdf(std::move(job));
   if (document && document->pdf.empty())

@@ -27,6 +27,7 @@ Puts a token into a virtual reader of the PC/SC daemon (package vsmartcard-vpcd)
   --reader 1|2         the daemon has two virtual readers; default 1
   --fault NAME         switch a fault on from the start
   --removed            begin outside the reader
+  --other-card         put in a card of another kind, such as an identity card
 
 Commands, one a line on standard input:
 
@@ -95,6 +96,7 @@ struct Options {
   std::uint16_t port = VirtualReader::FIRST_PORT;
   std::string fault = "none";
   bool removed = false;
+  bool other_card = false;
 };
 
 void print_help() {
@@ -130,6 +132,8 @@ Options parse_options(const std::vector<std::string>& arguments) {
       options.fault = value();
     } else if (name == "--removed") {
       options.removed = true;
+    } else if (name == "--other-card") {
+      options.other_card = true;
     } else {
       throw std::invalid_argument("unknown option " + name + "; see --help");
     }
@@ -242,7 +246,8 @@ int run(const std::vector<std::string>& arguments) {
 
   const auto identities = identities_for(options);
   SoftwareCard card(identities, options.pin, options.tries);
-  VirtualReader reader(card, options.port);
+  OtherCard other_card;
+  VirtualReader reader(options.other_card ? static_cast<PlayedCard&>(other_card) : card, options.port);
   Console console(card, reader);
   console.switch_fault(options.fault);
   if (!options.removed) {

@@ -146,6 +146,11 @@ SoftwareCard::Tally SoftwareCard::tally() const {
   return tally_;
 }
 
+bool SoftwareCard::pin_is_verified() const {
+  std::lock_guard lock(mutex_);
+  return pin_verified_;
+}
+
 void SoftwareCard::write_file(std::uint16_t file, Bytes contents) {
   std::lock_guard lock(mutex_);
   files_[file] = std::move(contents);

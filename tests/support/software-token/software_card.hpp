@@ -6,6 +6,7 @@
 
 #include "foundation/secret.hpp"
 #include "tests/support/identity.hpp"
+#include "tests/support/software-token/played_card.hpp"
 
 // The inside of a token: files, secure channel, PIN with its tries, keys. What carries the commands to it
 // stands beside it: a virtual reader of the PC/SC daemon, or a CCID device in software.
@@ -16,7 +17,7 @@ struct HeldIdentity {
   bool with_key = true;
 };
 
-class SoftwareCard {
+class SoftwareCard final : public PlayedCard {
  public:
   struct Command {
     std::uint8_t instruction = 0;
@@ -47,14 +48,15 @@ class SoftwareCard {
 
   SoftwareCard(const std::vector<HeldIdentity>& identities, std::string pin, unsigned tries = ALL_TRIES);
 
-  Bytes atr() const;
-  void reset();                      // as power off and on: no channel, no verified PIN
-  Bytes transmit(ByteView command);  // the answer with its status word
+  Bytes atr() const override;
+  void reset() override;  // no channel is left, and no verified PIN
+  Bytes transmit(ByteView command) override;
 
   void set_faults(Faults faults);
   void set_tries(unsigned tries);
   unsigned tries() const;
   Tally tally() const;
+  bool pin_is_verified() const;
 
   // Replaces a file's contents. Certificates are numbered in their order.
   void write_file(std::uint16_t file, Bytes contents);

@@ -23,11 +23,13 @@ class SoftwarePorts : public TokenPorts {
   SoftwarePorts(std::vector<SoftwareCard*> cards, SoftwareCcid::Habits habits)
       : cards_(std::move(cards)), habits_(std::move(habits)) {}
 
-  TokenResult<std::vector<std::string>> list() override {
-    std::vector<std::string> names;
-    names.reserve(cards_.size());
-    for (std::size_t i = 0; i < cards_.size(); ++i) names.push_back(std::to_string(i));
-    return names;
+  TokenResult<std::vector<CardInPort>> look() override {
+    std::vector<CardInPort> places;
+    for (std::size_t i = 0; i < cards_.size(); ++i) {
+      const auto number_of_this_card = static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(cards_[i]));
+      places.push_back({.port = std::to_string(i), .insertions_and_removals = number_of_this_card});
+    }
+    return places;
   }
 
   TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) override {

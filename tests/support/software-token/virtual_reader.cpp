@@ -48,7 +48,7 @@ bool send_message(int socket, ByteView message) {
 
 }  // namespace
 
-VirtualReader::VirtualReader(SoftwareCard& card, std::uint16_t port)
+VirtualReader::VirtualReader(PlayedCard& card, std::uint16_t port)
     : card_(card), port_(port), thread_([this] { run(); }) {}
 
 VirtualReader::~VirtualReader() {

@@ -17,7 +17,7 @@ class VirtualReader {
   static constexpr std::uint16_t FIRST_PORT = 0x8C7B;
   static constexpr std::uint16_t SECOND_PORT = FIRST_PORT + 1;
 
-  explicit VirtualReader(SoftwareCard& card, std::uint16_t port = FIRST_PORT);
+  explicit VirtualReader(PlayedCard& card, std::uint16_t port = FIRST_PORT);
   ~VirtualReader();  // pulls the card out
 
   void insert();
@@ -31,7 +31,7 @@ class VirtualReader {
   void run();
   void serve(int socket);
 
-  SoftwareCard& card_;
+  PlayedCard& card_;
   const std::uint16_t port_;
   mutable std::mutex mutex_;
   std::condition_variable changed_;

@@ -1,11 +1,9 @@
-#include "drivers/card_driver.hpp"
-
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "drivers/driver_adapter.hpp"
 #include "foundation/text.hpp"
-#include "tests/support/software-token/software_ccid.hpp"
+#include "tests/drivers/played_readers.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -22,17 +20,12 @@ std::string token_id_of(const Identity& identity) {
   return "viri:" + ascii_lower(identity.certificate.sha256_fingerprint());
 }
 
-// The adapter with one driver over whatever tokens are plugged in at the moment.
-class CardDriverTest : public ::testing::Test {
+class TokenSigningTest : public ::testing::Test {
  protected:
-  CardDriverTest() {
-    const auto road = std::make_shared<CardRoad>(CardRoad{[this] {
-      ++roads_opened;
-      return testing::software_ports(plugged_in);
-    }});
-    DriverRegistry registry;
-    const auto any = [](std::string_view) { return true; };
-    registry.append("viri", std::make_unique<CardDriver>(CardDriverSettings{"viri", any, {road}}));
+  TokenSigningTest() {
+    readers.insert("1", card);
+    DriverRegistry registry({readers.road()});
+    registry.append({"viri", [](const Certificate&) { return true; }});
     adapter = std::make_unique<DriverAdapter>(std::move(registry));
   }
 
@@ -51,17 +44,15 @@ class CardDriverTest : public ::testing::Test {
   Identity colleague = make_identity({.common_name = "Công ty B", .tax_code = ""}, 1);
   SoftwareCard card{{{person}}, PIN};
   SoftwareCard other_card{{{colleague}}, PIN};
-  std::vector<SoftwareCard*> plugged_in{&card};
-
-  int roads_opened = 0;
+  testing::PlayedReaders readers;
   Runtime runtime;
   std::unique_ptr<DriverAdapter> adapter;
 };
 
-TEST_F(CardDriverTest, lists_what_it_can_sign_with) {
+TEST_F(TokenSigningTest, lists_what_it_can_sign_with) {
   SoftwareCard mixed(
       {{colleague, false}, {person}, {make_identity({.valid_until = std::chrono::hours(-1)}, 2)}}, PIN);
-  plugged_in = {&mixed};
+  readers.insert("1", mixed);
   const auto tokens = list();
   ASSERT_THAT(tokens, SizeIs(1));
   const TokenCertificateEntry& token = tokens.front();
@@ -73,12 +64,12 @@ TEST_F(CardDriverTest, lists_what_it_can_sign_with) {
   EXPECT_EQ(token.certificate_fingerprint, person.certificate.sha256_fingerprint());
   EXPECT_EQ(token.tax_code, "0101234567");
 
-  plugged_in = {};
+  readers.remove("1");
   EXPECT_THAT(list(), IsEmpty());
 }
 
-TEST_F(CardDriverTest, signs_many_digests_over_one_channel_after_one_pin) {
-  plugged_in = {&other_card, &card};
+TEST_F(TokenSigningTest, signs_many_digests_over_one_channel_after_one_pin) {
+  readers.insert("0", other_card);
   list();
   const auto before = card.tally();
   const auto beside = other_card.tally();
@@ -98,7 +89,7 @@ TEST_F(CardDriverTest, signs_many_digests_over_one_channel_after_one_pin) {
   EXPECT_EQ(other_card.tally().channels, beside.channels) << "the other token need not be asked";
 }
 
-TEST_F(CardDriverTest, signs_sha1_digests) {
+TEST_F(TokenSigningTest, signs_sha1_digests) {
   const Sha1 digest = sha1(as_bytes("hóa đơn"));
   const auto signature =
       runtime.run(adapter->sign_sha1_digest(token_id_of(person), digest, SecretText::copy_of(PIN)));
@@ -107,7 +98,7 @@ TEST_F(CardDriverTest, signs_sha1_digests) {
   EXPECT_EQ(signature->algorithm, "RSASSA-PKCS1-v1_5/SHA-1");
 }
 
-TEST_F(CardDriverTest, keeps_the_last_pin_try_for_the_person) {
+TEST_F(TokenSigningTest, keeps_the_last_pin_try_for_the_person) {
   EXPECT_EQ(pin_error(PIN), "");
   EXPECT_EQ(pin_error("123"), "invalid_request");
   card.set_tries(3);
@@ -125,32 +116,36 @@ TEST_F(CardDriverTest, keeps_the_last_pin_try_for_the_person) {
   EXPECT_EQ(sign(person, {Sha256{}}).error().code, "pin_blocked");
 }
 
-TEST_F(CardDriverTest, signs_with_no_other_token_than_the_one_chosen) {
+TEST_F(TokenSigningTest, signs_with_no_other_token_than_the_one_chosen) {
   const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
   list();
-  plugged_in = {&other_card};
+  readers.insert("1", other_card);
   EXPECT_EQ(sign(person, digest).error().code, "token_not_found");
   EXPECT_EQ(other_card.tally().pins_presented, 0);
 
-  // Moved to another port, behind another token.
-  plugged_in = {&other_card, &card};
-  EXPECT_TRUE(sign(person, digest));
+  readers.insert("2", card);
+  EXPECT_TRUE(sign(person, digest)) << "it moved to another reader";
   EXPECT_EQ(other_card.tally().pins_presented, 0);
 }
 
-TEST_F(CardDriverTest, does_not_guess_between_two_tokens_with_one_certificate) {
+TEST_F(TokenSigningTest, does_not_guess_between_two_tokens_with_one_certificate) {
   const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
   SoftwareCard copy({{person}}, "another PIN");
-  plugged_in = {&copy, &card};
+  readers.insert("2", copy);
   EXPECT_THAT(list(), SizeIs(1));
   EXPECT_EQ(sign(person, digest).error().code, "ambiguous_token");
   EXPECT_EQ(copy.tally().pins_presented + card.tally().pins_presented, 0);
 
-  plugged_in = {&card};
+  readers.remove("2");
   EXPECT_TRUE(sign(person, digest)) << "the other was pulled out meanwhile";
+
+  SoftwareCard holds_it_twice({{person}, {person}}, PIN);
+  readers.insert("1", holds_it_twice);
+  EXPECT_THAT(list(), SizeIs(1));
+  EXPECT_TRUE(sign(person, digest));
 }
 
-TEST_F(CardDriverTest, says_when_the_token_refuses_or_answers_wrongly) {
+TEST_F(TokenSigningTest, says_when_the_token_refuses_or_answers_wrongly) {
   const std::vector<Sha256> digest{sha256(as_bytes("tờ khai"))};
   const auto when_signing = [&](SoftwareCard::Answer answer) {
     card.set_faults(
@@ -179,7 +174,7 @@ Bytes small_pdf() {
   return copy_bytes(as_bytes(pdf));
 }
 
-TEST_F(CardDriverTest, signs_a_pdf_with_one_signature) {
+TEST_F(TokenSigningTest, signs_a_pdf_with_one_signature) {
   EXPECT_TRUE(runtime.run(adapter->prepare_pdf(token_id_of(person), "request", small_pdf())));
   EXPECT_EQ(card.tally().pins_presented, 0) << "a dry run";
   const int readings = card.tally().channels;
@@ -200,7 +195,7 @@ TEST_F(CardDriverTest, signs_a_pdf_with_one_signature) {
   EXPECT_EQ(card.tally().channels - readings, 1) << "the certificate is known already";
 }
 
-TEST_F(CardDriverTest, signs_no_pdf_without_the_timestamp_that_was_asked_for) {
+TEST_F(TokenSigningTest, signs_no_pdf_without_the_timestamp_that_was_asked_for) {
   PdfSignJob job{.signature_id = "ky-1",
                  .token_id = token_id_of(person),
                  .pdf = small_pdf(),
