@@ -75,14 +75,18 @@ std::optional<TokenReader::Fault> fault_in(const CardsInSight& sight, bool nothi
   return std::nullopt;
 }
 
-// The holder of an expired certificate has plugged the token in and must hear why none is listed.
-std::string expiry_notice(const std::vector<DriverCertificate>& expired) {
+// The holder of an expired certificate has plugged the token in and must hear why it is not listed, also when
+// another company's is. Nobody misses the old certificate that a renewal leaves on the token.
+std::string expiry_notice(const std::vector<DriverCertificate>& certificates,
+                          const std::vector<TokenCertificateEntry>& valid) {
   std::vector<std::string> names;
-  for (const DriverCertificate& driver : expired) {
+  for (const DriverCertificate& driver : certificates) {
     const auto certificate = Certificate::parse(driver.certificate_der);
     const auto end = certificate ? certificate->not_after() : std::nullopt;
-    if (end) names.push_back(fmt::format("{} ({})", driver.label, format_utc(*end, "%Y-%m-%d")));
+    if (end && std::ranges::count(valid, driver.display_name, &TokenCertificateEntry::company_name) == 0)
+      names.push_back(fmt::format("{} ({})", driver.label, format_utc(*end, "%Y-%m-%d")));
   }
+  if (names.empty()) return {};
   return fmt::format("chứng thư đã hết hạn: {}; hãy liên hệ nơi cấp chứng thư số để gia hạn",
                      fmt::join(names, ", "));
 }
@@ -102,8 +106,8 @@ Task<TokenSurvey> survey(SharedTokens tokens) {
   if (const auto fault = fault_in(sight, certificates.empty())) {
     survey.trouble = token_service_error(fault->error).message;
     survey.trouble_may_pass = fault->may_pass;
-  } else if (survey.tokens.empty() && !certificates.empty()) {
-    survey.trouble = expiry_notice(certificates);
+  } else {
+    survey.trouble = expiry_notice(certificates, survey.tokens);
   }
   co_return survey;
 }

@@ -158,16 +158,26 @@ TEST_F(LiveInventoryTest, leaves_a_card_of_another_kind_to_its_program) {
   EXPECT_EQ(tokens.inventory->token_epoch, epoch) << "and our tokens stay as they are";
 }
 
-TEST_F(LiveInventoryTest, says_that_the_only_certificate_has_expired) {
-  const testing::Identity old = make_identity({.issuer_name = "VIRI ROOT CA", .valid_until = -1h}, 2);
+TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_it_has_a_new_one) {
+  const auto company = [](const char* name, std::chrono::hours end, int key) {
+    return make_identity({.common_name = name, .issuer_name = "VIRI ROOT CA", .valid_until = end}, key);
+  };
+  const testing::Identity old = company("An Phát", -1h, 2);
   SoftwareCard old_card({{old}}, PIN);
+  SoftwareCard renewed_card({{company("Bình Minh", -1h, 3)}, {company("Bình Minh", 24h, 4)}}, PIN);
+  const std::string date = format_utc(old.certificate.not_after().value(), "%Y-%m-%d");
+  const TokenMonitorStatus expired{Phase::failed, "chứng thư đã hết hạn: VIRI-CA · An Phát (" + date +
+                                                      "); hãy liên hệ nơi cấp chứng thư số để gia hạn"};
   start_monitor();
   reader.emplace(old_card);
   reader->insert();
-  const std::string date = format_utc(old.certificate.not_after().value(), "%Y-%m-%d");
-  wait_until(0, {Phase::failed, "chứng thư đã hết hạn: VIRI-CA · " + *old.certificate.subject_common_name() +
-                                    " (" + date + "); hãy liên hệ nơi cấp chứng thư số để gia hạn"});
+  wait_until(0, expired);
+  other_reader.emplace(renewed_card, VirtualReader::SECOND_PORT);
+  other_reader->insert();
+  wait_until(1, expired);
   reader->remove();
+  wait_until(1);
+  other_reader->remove();
   wait_until(0);
 }
 
