@@ -348,13 +348,14 @@ Result<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_
   return operation.finish(std::move(found));
 }
 
-Result<bool> SignerStore::has_signed_request(const std::string& origin,
-                                             const std::string& client_request_id) {
+Result<bool> SignerStore::newest_payload_was_signed(const std::string& origin,
+                                                    const std::string& client_request_id) {
   Operation operation(*state_, Operation::reads);
   bool found = false;
   operation.database().select(
       "SELECT 1 FROM signing_requests WHERE origin = ?1 AND client_request_id = ?2 AND state = 'succeeded'"
-      " LIMIT 1",
+      " AND digest_sha256 = (SELECT digest_sha256 FROM signing_requests WHERE origin = ?1"
+      " AND client_request_id = ?2 ORDER BY created_at DESC, rowid DESC LIMIT 1) LIMIT 1",
       {origin, client_request_id}, [&](auto&) { found = true; });
   return operation.finish(found);
 }

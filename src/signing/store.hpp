@@ -72,7 +72,8 @@ class SignerStore {
   // The newest request with that identifier.
   Result<std::optional<SigningRequestRecord>> find_request_by_client_id(const std::string& origin,
                                                                         const std::string& client_request_id);
-  Result<bool> has_signed_request(const std::string& origin, const std::string& client_request_id);
+  // By that request or an earlier one.
+  Result<bool> newest_payload_was_signed(const std::string& origin, const std::string& client_request_id);
   Result<bool> website_is_paired(const std::string& origin);
   Result<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
 
