@@ -95,7 +95,7 @@ class SignerStore {
   Result<bool> cancel_pending_request(const std::string& id);
 
   // Closes a request that no outcome was recorded for. Tells whether there was anything to close. The audit
-  // log names the source.
+  // log names the source. Where this cannot be written, `reconcile_pkcs11_requests` does it later.
   Result<bool> fail_unfinished_request(const std::string& id, std::string_view error_code,
                                        std::string_view source = "request_drop_guard");
 
