@@ -62,7 +62,7 @@ Result<> check_identifier(const SigningCall& call) {
 }
 
 Result<bool> was_signed(const Caller& caller) {
-  return caller.service->store->has_signed_request(caller.origin, stored_identifier(caller));
+  return caller.service->store->newest_payload_was_signed(caller.origin, stored_identifier(caller));
 }
 
 Task<Result<ChosenToken>> choose_token(const SigningCall& call) {

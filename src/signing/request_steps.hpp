@@ -68,7 +68,7 @@ struct Approval {
 // Refuses an identifier that stands for something else. The same payload again is a new request.
 Result<> check_identifier(const SigningCall& call);
 
-// Whether anything was ever signed under the caller's identifier.
+// Whether what the caller's identifier last stood for was signed.
 Result<bool> was_signed(const Caller& caller);
 
 Task<Result<ChosenToken>> choose_token(const SigningCall& call);

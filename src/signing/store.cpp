@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 
 #include "foundation/files.hpp"
@@ -174,8 +175,9 @@ struct SignerStore::State {
   std::mutex mutex;
   std::unique_ptr<Database> database;
   WallClock clock;
-  std::string reconciled_until;  // the module's requests; empty before the first time
-  bool poisoned = false;         // an exception left an operation half-way
+  std::string reconciled_until;                  // the module's requests; empty before the first time
+  std::map<std::string, std::string> left_open;  // with their error codes: their end could not be written
+  bool poisoned = false;                         // an exception left an operation half-way
 };
 
 // One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
@@ -348,13 +350,14 @@ Result<std::optional<SigningRequestRecord>> SignerStore::find_request_by_client_
   return operation.finish(std::move(found));
 }
 
-Result<bool> SignerStore::has_signed_request(const std::string& origin,
-                                             const std::string& client_request_id) {
+Result<bool> SignerStore::newest_payload_was_signed(const std::string& origin,
+                                                    const std::string& client_request_id) {
   Operation operation(*state_, Operation::reads);
   bool found = false;
   operation.database().select(
       "SELECT 1 FROM signing_requests WHERE origin = ?1 AND client_request_id = ?2 AND state = 'succeeded'"
-      " LIMIT 1",
+      " AND digest_sha256 = (SELECT digest_sha256 FROM signing_requests WHERE origin = ?1"
+      " AND client_request_id = ?2 ORDER BY created_at DESC, rowid DESC LIMIT 1) LIMIT 1",
       {origin, client_request_id}, [&](auto&) { found = true; });
   return operation.finish(found);
 }
@@ -428,7 +431,9 @@ Result<bool> SignerStore::cancel_pending_request(const std::string& id) {
 Result<bool> SignerStore::fail_unfinished_request(const std::string& id, std::string_view error_code,
                                                   std::string_view source) {
   Operation operation(*state_, Operation::changes);
-  return operation.finish(operation.fail_unfinished(id, error_code, source));
+  auto failed = operation.finish(operation.fail_unfinished(id, error_code, source));
+  if (!failed) state_->left_open.emplace(id, error_code);
+  return failed;
 }
 
 Result<> SignerStore::record_website_pairing(const std::string& origin) {
@@ -462,6 +467,8 @@ Result<std::vector<SigningRequestRecord>> SignerStore::list_recent_requests(int 
 
 Result<int> SignerStore::reconcile_pkcs11_requests() {
   Operation operation(*state_, Operation::changes);
+  for (const auto& [id, error_code] : state_->left_open)
+    operation.fail_unfinished(id, error_code, "request_drop_guard");
   std::string limit = rfc3339(state_->clock() - PKCS11_COMPLETION_LIMIT, 3);
   std::vector<std::string> unfinished;
   // The plus signs keep SQLite to the index by origin. That knows the times too, so the rows of earlier looks
@@ -473,7 +480,9 @@ Result<int> SignerStore::reconcile_pkcs11_requests() {
   for (const std::string& id : unfinished)
     operation.fail_unfinished(id, "completion_unconfirmed", "pkcs11_reconciliation");
   auto failed = operation.finish(static_cast<int>(unfinished.size()));
-  if (failed) state_->reconciled_until = std::move(limit);
+  if (!failed) return failed;
+  state_->reconciled_until = std::move(limit);
+  state_->left_open.clear();
   return failed;
 }
 

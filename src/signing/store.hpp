@@ -72,7 +72,8 @@ class SignerStore {
   // The newest request with that identifier.
   Result<std::optional<SigningRequestRecord>> find_request_by_client_id(const std::string& origin,
                                                                         const std::string& client_request_id);
-  Result<bool> has_signed_request(const std::string& origin, const std::string& client_request_id);
+  // By that request or an earlier one.
+  Result<bool> newest_payload_was_signed(const std::string& origin, const std::string& client_request_id);
   Result<bool> website_is_paired(const std::string& origin);
   Result<bool> token_is_allowed_for_website(const std::string& origin, const std::string& token_id);
 
@@ -94,7 +95,7 @@ class SignerStore {
   Result<bool> cancel_pending_request(const std::string& id);
 
   // Closes a request that no outcome was recorded for. Tells whether there was anything to close. The audit
-  // log names the source.
+  // log names the source. Where this cannot be written, `reconcile_pkcs11_requests` does it later.
   Result<bool> fail_unfinished_request(const std::string& id, std::string_view error_code,
                                        std::string_view source = "request_drop_guard");
 

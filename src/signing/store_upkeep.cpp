@@ -14,11 +14,12 @@ using namespace std::chrono_literals;
 
 constexpr std::int64_t KEPT_CANCELLED_REQUESTS = 10'000;
 constexpr std::int64_t WORTH_A_LOOK = 1000;  // new requests, of any outcome: an ordinary year has as many
-constexpr std::size_t ROWS_AT_A_TIME = 50;   // are deleted within some milliseconds
+constexpr std::int64_t PAGES_WORTH_GIVING_BACK = 4096;  // of 4 KiB
 
-// Of 4 KiB.
-constexpr std::int64_t PAGES_WORTH_GIVING_BACK = 4096;
-constexpr std::int64_t MOST_PAGES_TO_MOVE = 32768;
+// Requests wait meanwhile, for five seconds at most. A disk that must look for every row is a thousand times
+// slower than memory, so these are times and not amounts.
+constexpr auto DELETING_AT_A_TIME = 20ms;
+constexpr auto MOVING_PAGES = 1s;
 
 #define IS_CANCELLED "state = 'failed' AND error_code = 'request_cancelled'"
 
@@ -59,8 +60,8 @@ void remove(Database& database, const char* find, const char* remove_row, std::i
     end_if_unwanted();
     const auto begun = std::chrono::steady_clock::now();
     database.run("BEGIN IMMEDIATE");
-    for (const std::size_t end = std::min(done + ROWS_AT_A_TIME, rows.size()); done < end; ++done)
-      database.run(remove_row, {rows[done]});
+    do database.run(remove_row, {rows[done]});
+    while (++done < rows.size() && std::chrono::steady_clock::now() < begun + DELETING_AT_A_TIME);
     database.run("COMMIT");
     std::this_thread::sleep_for(std::chrono::steady_clock::now() - begun);
   }
@@ -81,12 +82,14 @@ void forget_old_cancelled_requests(Database& database) {
          "DELETE FROM signing_requests WHERE rowid = ?1", last_forgotten);
 }
 
-// Moves the pages that are in use, and requests wait for that: about a second for the most.
+// Copies the pages that are in use away, for which there is a time limit, and back, which takes no longer.
 void give_back_empty_pages(Database& database) {
   const std::int64_t empty = number(database, "PRAGMA freelist_count");
   const std::int64_t used = number(database, "PRAGMA page_count") - empty;
-  if (empty > std::max(used, PAGES_WORTH_GIVING_BACK) && used < MOST_PAGES_TO_MOVE)
-    database.execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
+  if (empty <= std::max(used, PAGES_WORTH_GIVING_BACK)) return;
+  database.limit_time(MOVING_PAGES);
+  // The first checkpoint holds up nobody, and leaves little to the second.
+  database.execute("VACUUM; PRAGMA wal_checkpoint; PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 // Gives the newest request that it has seen. The first time is soon after the start, when few sign.
@@ -95,8 +98,9 @@ std::int64_t keep_small(const SignerStore& store, std::int64_t last_seen) {
   const auto database = connect(store);
   if (!database || number(*database, NEWEST) - last_seen < WORTH_A_LOOK) return last_seen;
   forget_old_cancelled_requests(*database);
+  const std::int64_t newest = number(*database, NEWEST);  // none after a failure: then all is done again
   if (last_seen == 0) give_back_empty_pages(*database);
-  return number(*database, NEWEST);
+  return newest;
 }
 
 }  // namespace

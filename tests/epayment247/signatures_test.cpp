@@ -65,13 +65,26 @@ TEST_F(EpaymentTries, bind_their_transaction_once_all_of_it_is_signed) {
   EXPECT_THAT(outcomes(page), ElementsAre(BOUND, BOUND));
 }
 
+TEST_F(EpaymentTries, that_failed_on_different_items_make_no_payment) {
+  const auto refuse_only = [](std::string_view refused) {
+    return [refused](auto& asked) { return asked.content->contains(refused) ? refusal() : approval(PIN); };
+  };
+  user->follow(refuse_only("mục 1"));
+  EXPECT_THAT(outcomes(page), ElementsAre("", HasSubstr("rejected")));
+  user->follow(refuse_only("mục 0"));
+  EXPECT_THAT(outcomes(page), ElementsAre(HasSubstr("rejected"), ""));
+  user->follow([](auto&) { return approval(PIN); });
+  EXPECT_THAT(outcomes(page), ElementsAre("", ""));
+  EXPECT_THAT(outcomes(page), ElementsAre(BOUND, BOUND));
+}
+
 TEST_F(EpaymentTries, wait_for_the_one_that_is_open_to_end) {
   user->follow([](auto&) { return std::nullopt; });
   page.send(command(2, PAYMENT, {{"transacionid", "GD 1"}}));
   ASSERT_TRUE(user->wait_for_dialogs(2));
   user->follow([](auto&) { return approval(PIN); });
   Page reloaded = listener.open("/cmcplugin", {{"Origin", PORTAL}});
-  EXPECT_EQ(outcomes(reloaded).at(0), BOUND);
+  EXPECT_THAT(outcomes(reloaded), Each(BOUND));
   page.leave();
   ASSERT_TRUE(
       wait_until([&] { return service->store->list_recent_requests(9)->back().resolved_at.has_value(); }));

@@ -242,6 +242,18 @@ TEST(Store, does_all_of_an_operation_or_nothing) {
   EXPECT_TRUE(store->record_website_pairing(ORIGIN));
 }
 
+TEST(Store, closes_what_a_full_disk_left_open_once_there_is_room) {
+  const StateFile file;
+  const auto store = SignerStore::open(file.path()).value();
+  ASSERT_TRUE(store->insert_signing_request(request("r")));
+  file.run("CREATE TRIGGER full BEFORE UPDATE ON signing_requests BEGIN SELECT RAISE(ABORT, 'full'); END");
+  EXPECT_FALSE(store->fail_unfinished_request("r", "gone"));
+  EXPECT_FALSE(store->reconcile_pkcs11_requests());
+  file.run("DROP TRIGGER full");
+  EXPECT_EQ(store->reconcile_pkcs11_requests().value(), 0);
+  EXPECT_EQ(store->find_request("r").value()->error_code, "gone");
+}
+
 TEST(Store, reads_no_value_as_what_it_is_not) {
   const StateFile file;
   const auto store = SignerStore::open(file.path()).value();

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "signing/sqlite.hpp"
 #include "tests/signing/state_file.hpp"
 #include "tests/support/waiting.hpp"
 
@@ -55,6 +56,14 @@ TEST(StoreUpkeep, forgets_all_but_the_newest_requests_that_were_asked_and_left) 
       ElementsAre("-|150|1|14901", "pin_incorrect|150|2|14902", "request_cancelled|10000|4797|15000"));
   EXPECT_THAT(file.run("SELECT count(*), sum(subject IN (SELECT id FROM signing_requests)) FROM audit_log"),
               ElementsAre("10300|10300"));
+}
+
+// On a slow disk the pages' move would hold up signatures until they fail.
+TEST(StoreUpkeep, breaks_off_what_takes_longer_than_it_may) {
+  const auto database = Database::open(":memory:").value();
+  database->limit_time(std::chrono::milliseconds(1));
+  database->execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n");
+  EXPECT_EQ(database->take_failure()->message, "SQLite error: interrupted");
 }
 
 }  // namespace
