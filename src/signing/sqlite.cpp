@@ -29,14 +29,6 @@ Database::~Database() {
   sqlite3_close(connection_);
 }
 
-void Database::limit_time(std::chrono::milliseconds time) {
-  end_ = std::chrono::steady_clock::now() + time;
-  const auto is_over = [](void* end) -> int {
-    return std::chrono::steady_clock::now() > *static_cast<std::chrono::steady_clock::time_point*>(end);
-  };
-  sqlite3_progress_handler(connection_, 100, is_over, &end_);
-}
-
 void Database::execute(const char* statements) {
   if (!failure_ && sqlite3_exec(connection_, statements, nullptr, nullptr, nullptr) != SQLITE_OK)
     fail_with_message();

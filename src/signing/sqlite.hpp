@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <initializer_list>
 #include <string_view>
 #include <unordered_map>
@@ -45,8 +44,7 @@ class Database {
   Database(const Database&) = delete;
   Database& operator=(const Database&) = delete;
 
-  void limit_time(std::chrono::milliseconds time);  // what then still runs is broken off, and fails
-  void execute(const char* statements);             // a fixed script without values
+  void execute(const char* statements);  // a fixed script without values
 
   // One statement without rows; gives the number of rows that it changed.
   int run(const char* statement, std::initializer_list<SqlValue> values = {});
@@ -75,7 +73,6 @@ class Database {
   void fail_with_message();
 
   sqlite3* connection_;
-  std::chrono::steady_clock::time_point end_;
   std::unordered_map<std::string, sqlite3_stmt*> prepared_;
   std::optional<ServiceError> failure_;
 };

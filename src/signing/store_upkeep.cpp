@@ -14,12 +14,10 @@ using namespace std::chrono_literals;
 
 constexpr std::int64_t KEPT_CANCELLED_REQUESTS = 10'000;
 constexpr std::int64_t WORTH_A_LOOK = 1000;  // new requests, of any outcome: an ordinary year has as many
-constexpr std::int64_t PAGES_WORTH_GIVING_BACK = 4096;  // of 4 KiB
 
-// Requests wait meanwhile, for five seconds at most. A disk that must look for every row is a thousand times
-// slower than memory, so these are times and not amounts.
+// Requests wait meanwhile. A disk that must look for every row is a thousand times slower than memory, so
+// this is a time and not an amount.
 constexpr auto DELETING_AT_A_TIME = 20ms;
-constexpr auto MOVING_PAGES = 1s;
 
 #define IS_CANCELLED "state = 'failed' AND error_code = 'request_cancelled'"
 
@@ -82,25 +80,13 @@ void forget_old_cancelled_requests(Database& database) {
          "DELETE FROM signing_requests WHERE rowid = ?1", last_forgotten);
 }
 
-// Copies the pages that are in use away, for which there is a time limit, and back, which takes no longer.
-void give_back_empty_pages(Database& database) {
-  const std::int64_t empty = number(database, "PRAGMA freelist_count");
-  const std::int64_t used = number(database, "PRAGMA page_count") - empty;
-  if (empty <= std::max(used, PAGES_WORTH_GIVING_BACK)) return;
-  database.limit_time(MOVING_PAGES);
-  // The first checkpoint holds up nobody, and leaves little to the second.
-  database.execute("VACUUM; PRAGMA wal_checkpoint; PRAGMA wal_checkpoint(TRUNCATE)");
-}
-
-// Gives the newest request that it has seen. The first time is soon after the start, when few sign.
+// Gives the newest request that it has seen. The file itself stays as large as it was, and has room for more.
 std::int64_t keep_small(const SignerStore& store, std::int64_t last_seen) {
   constexpr const char* NEWEST = "SELECT coalesce(max(rowid), 0) FROM signing_requests";
   const auto database = connect(store);
   if (!database || number(*database, NEWEST) - last_seen < WORTH_A_LOOK) return last_seen;
   forget_old_cancelled_requests(*database);
-  const std::int64_t newest = number(*database, NEWEST);  // none after a failure: then all is done again
-  if (last_seen == 0) give_back_empty_pages(*database);
-  return newest;
+  return number(*database, NEWEST);  // none after a failure: then all is done again
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "signing/sqlite.hpp"
 #include "tests/signing/state_file.hpp"
 #include "tests/support/waiting.hpp"
 
@@ -42,7 +41,7 @@ TEST(StoreUpkeep, forgets_all_but_the_newest_requests_that_were_asked_and_left) 
   // Every hundredth was signed, and every hundredth refused by the token.
   file.run(R"(
     CREATE TEMP TABLE n AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 15000) SELECT i FROM n;
-    INSERT INTO signing_requests SELECT 'r' || i, 'c', 'o', 't', 'D', iif(i < 4000, printf('%8000d', i), NULL),
+    INSERT INTO signing_requests SELECT 'r' || i, 'c', 'o', 't', 'D', NULL,
       iif(i % 100 = 1, 'succeeded', 'failed'), '2026', '2026', NULL,
       CASE i % 100 WHEN 1 THEN NULL WHEN 2 THEN 'pin_incorrect' ELSE 'request_cancelled' END FROM n;
     INSERT INTO audit_log (event, subject, details_json, created_at) SELECT 'e', 'r' || i, '{}', '2026' FROM n;)");
@@ -50,20 +49,11 @@ TEST(StoreUpkeep, forgets_all_but_the_newest_requests_that_were_asked_and_left) 
   Runtime runtime;
   runtime.spawn(keep_up_store(store));
   EXPECT_TRUE(wait_until([&] { return file.run("SELECT count(*) FROM signing_requests").at(0) == "10300"; }));
-  EXPECT_TRUE(wait_until([&] { return std::filesystem::file_size(file.path()) < 10 << 20; }));
   EXPECT_THAT(
       file.run("SELECT error_code, count(*), min(rowid), max(rowid) FROM signing_requests GROUP BY 1"),
       ElementsAre("-|150|1|14901", "pin_incorrect|150|2|14902", "request_cancelled|10000|4797|15000"));
   EXPECT_THAT(file.run("SELECT count(*), sum(subject IN (SELECT id FROM signing_requests)) FROM audit_log"),
               ElementsAre("10300|10300"));
-}
-
-// On a slow disk the pages' move would hold up signatures until they fail.
-TEST(StoreUpkeep, breaks_off_what_takes_longer_than_it_may) {
-  const auto database = Database::open(":memory:").value();
-  database->limit_time(std::chrono::milliseconds(1));
-  database->execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n");
-  EXPECT_EQ(database->take_failure()->message, "SQLite error: interrupted");
 }
 
 }  // namespace
