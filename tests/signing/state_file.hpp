@@ -34,6 +34,7 @@ class StateFile {
     std::filesystem::create_directories(path().parent_path());
     sqlite3* connection = nullptr;
     EXPECT_EQ(sqlite3_open(path().c_str(), &connection), SQLITE_OK);
+    sqlite3_busy_timeout(connection, 60'000);  // the store may be at work
     std::vector<std::string> rows;
     const auto add_row = [](void* target, int columns, char** values, char**) {
       std::string row;
