@@ -209,10 +209,14 @@ void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
 bool is_meant(DesktopApp& app, const Keystroke& keystroke, bool counts) {
   InputGuard& guard = app.input_guard;
   const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+  const bool wants_pin = approval && approval->request.pin_required;
+  // Who goes on to the next control, or leaves, has written to the end.
+  const bool leaves = is_key(keystroke, Key::next_control) || is_key(keystroke, Key::previous_control) ||
+                      is_key(keystroke, Key::escape);
+  if (leaves && !wants_pin) guard.end_typing();
   // A refusal does no harm.
   if (is_key(keystroke, Key::escape)) return guard.admit_escape() && (counts || approval);
 
-  const bool wants_pin = approval && approval->request.pin_required;
   // The space bar opens a list, after which a PIN is asked for.
   const bool opens_list = approval && !wants_pin && !approval->request.choices.empty();
   const bool writes = is_key(keystroke, Key::space) ? !focus_was_moved() && !opens_list

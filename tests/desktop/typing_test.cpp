@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 // Plays a scene that is written down letter by letter:
 //
-//   digits      typed, as "<" (Backspace) and "|" (Enter) are
+//   digits      typed, as "<" (Backspace), ">" (Tab) and "|" (Enter) are
 //   .  -  =     the hands rest for 0.25 s, 0.6 s, 2 s
 //   ?           a dialog comes that wants a PIN
 //   ^           the same, and its window takes the focus from another program
@@ -46,8 +46,11 @@ class Typing : public Frames {
           break;
         case '|':
         case '<':
+        case '>':
           rest(BETWEEN_KEYS);
-          take_keystroke(app, step == '|' ? Keystroke(Key::enter) : Edit{EditKey::backspace});
+          take_keystroke(app, step == '<'   ? Keystroke(Edit{EditKey::backspace})
+                              : step == '>' ? Key::next_control
+                                            : Key::enter);
           draw();
           break;
         default:
@@ -86,6 +89,7 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN begun before the dialog, with a rest", "1234?=5678|.12345678|", "approved 12345678"},
       {"a PIN typed whole before the dialog, then once more", "12345678|?12345678|", "approved 12345678"},
       {"a PIN after text that was long ago", "12^=12345678|", "approved 12345678"},
+      {"a PIN after a form that was left with Tab", "12>|?12345678|", "approved 12345678"},
       {"a PIN begun in a dialog that has gone", "??12x=345678|12345678|", "approved 12345678"},
       {"lines for another program", "^67890|12345|-12345|.1-2-3-4-5|", ""},
       {"a line for another program, with a rest", "^67=890|", ""},
