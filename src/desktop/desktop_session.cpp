@@ -42,7 +42,7 @@ class PassingEnvironment {
 Result<> join_desktop_session() {
   SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");    // never a text console, whose keyboard it would take
   SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the agent runs all day
-  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");       // signals end the program as they end others
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");       // SDL would keep them from ending the program
   // The click that gives the window the focus is one like any other.
   SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
   const bool has_screen = [] {

@@ -4,8 +4,10 @@
 #include <backends/imgui_impl_sdl.h>
 #include <fmt/format.h>
 #include <gdk/gdkx.h>
+#include <glib-unix.h>
 #include <imgui.h>
 
+#include <csignal>
 #include <future>
 
 #include "desktop/desktop.hpp"
@@ -320,7 +322,16 @@ Result<UiEnding> run_native_ui(UiStartInputs inputs) {
   if (inputs.update_state_path) look_for_update(app, *inputs.update_state_path);
 
   (*window)->show_window(false);
+  // This comes when the machine is shut down, and there may be somebody to say goodbye to.
+  const guint end_signal = g_unix_signal_add(
+      SIGTERM,
+      [](gpointer running) -> gboolean {
+        static_cast<DesktopApp*>(running)->quitting = true;
+        return G_SOURCE_CONTINUE;
+      },
+      &app);
   run_frames(**window, app);
+  g_source_remove(end_signal);
 
   stop_token_monitor(*app.token_monitor);
   app.approvals.refuse_all();

@@ -50,6 +50,7 @@ TEST_F(Timestamp, stands_in_the_signature_of_a_document) {
       },
       &honest);
   ASSERT_TRUE(outcome) << outcome.error().message;
+  EXPECT_TRUE(pdf_is_signed_by(signer.certificate, pdf.document, sample_pdf().size()));
 
   bench_.write("signed.pdf", pdf.document);
   EXPECT_THAT(bench_.run("pdfsig -nocert signed.pdf").output, HasSubstr("Signature is Valid"));

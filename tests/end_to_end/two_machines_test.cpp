@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <sched.h>
 
+#include <csignal>
+
 #include "foundation/crypto.hpp"
 #include "foundation/encoding.hpp"
 #include "tests/end_to_end/desk.hpp"
@@ -150,6 +152,10 @@ TEST_F(TwoMachines, a_program_and_a_portal_sign_with_the_token_on_the_other_one)
   const std::string reply = portal.next();
   ASSERT_THAT(reply, HasSubstr("Tờ khai-signed.pdf"));
   EXPECT_TRUE(pdf_verifiers_accept(as_bytes(portal.next())));
+
+  agent.signal(SIGTERM);  // as when the machine is shut down
+  const AtTheHolder there;
+  person.wait_for_dialog();  // says that the share has ended
 }
 
 }  // namespace

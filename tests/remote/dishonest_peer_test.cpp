@@ -8,6 +8,7 @@
 #include "remote/wire/proofs.hpp"
 #include "tests/remote/sample_link.hpp"
 #include "tests/support/paired_machines.hpp"
+#include "tests/support/raw_client.hpp"
 
 // One real end, and the other played by hand.
 namespace vezuz_izev::remote {
@@ -409,6 +410,22 @@ TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right
   ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).status == "reconnecting"; }));
   requester.time += 3600;
   EXPECT_THAT(requester.next<Ended>().text, HasSubstr("; phiên token từ xa đã hết hạn khi chờ kết nối lại"));
+}
+
+TEST_F(PlayedHolder, comes_back_through_a_crowd_that_says_nothing) {
+  begin();
+  link.reset();
+  requester.next<Reconnecting>();
+  std::vector<RawClient> crowd;
+  const auto more_come = [&] {
+    for (int i = 0; i < 100; ++i) crowd.emplace_back(invitation.port);
+  };
+  more_come();
+  connect();
+  Link holders = std::move(*link);
+  more_come();
+  connect();  // whoever came before this has been let in
+  EXPECT_TRUE(runtime.run(resume_session(*holder.state, invitation, grant, holders)));
 }
 
 }  // namespace

@@ -345,18 +345,6 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
 }
 
-TEST_F(Sharing, the_holder_comes_back_through_a_crowd_that_says_nothing) {
-  requester.state->limits.heartbeat = holder.state->limits.heartbeat = 5ms;
-  const Invitation invitation = invite();
-  accept(invitation).value();
-  requester.next<Connected>();
-  std::vector<RawClient> crowd;
-  for (int i = 0; i < 40; ++i) crowd.emplace_back(invitation.port);
-  cable.cut_after(0);
-  requester.next<Reconnecting>();
-  requester.next<Connected>();
-}
-
 TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {
   pair();
   auto outcome = sign_slowly(caller());

@@ -8,7 +8,7 @@ namespace vezuz_izev::remote {
 namespace {
 
 constexpr UnixSeconds LARGEST_CLOCK_DIFFERENCE = 5;
-constexpr std::size_t MOST_NEWCOMERS = 16;
+constexpr std::size_t MOST_NEWCOMERS = 256;
 constexpr std::size_t LONGEST_SESSION_ID = 128;  // it becomes part of every shared token's name
 
 constexpr PeerTexts HOLDER{.closed = "WebSocket holder đã đóng",
