@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t SMALL_MESSAGE = 32 << 10;
-constexpr std::size_t MESSAGE_PRICE = 256;  // of keeping even an empty one
+constexpr std::size_t MESSAGE_PRICE = 2 << 10;  // of keeping even an empty one, in the room made for it
 
 // Once small messages come to this much together, each peer is left with room for ordinary requests.
 constexpr std::size_t ALL_SMALL_MESSAGES = 16 << 20;

@@ -249,6 +249,15 @@ TEST_F(Budget, counts_small_messages_that_pile_up_but_still_not_a_short_request)
   piling.stop_sending();
 }
 
+TEST_F(Budget, counts_what_it_takes_to_keep_messages_of_a_byte) {
+  fill();
+  constexpr int PILE = 20'000;
+  std::string messages;
+  for (int i = 0; i < PILE; ++i) messages += frame("k");
+  websocket().send(messages);
+  EXPECT_FALSE(wait_until([&] { return handled > PILE; }, 5s));
+}
+
 TEST_F(Budget, turns_readers_away_when_hundreds_wait) {
   fill();
   for (int i = 0; i < 300; ++i) websocket().send(frame(DEAR));
