@@ -84,7 +84,7 @@ Listeners local_listeners() {
 std::optional<uid_t> user_who_listens_on(std::uint16_t port) {
   std::optional<uid_t> user;
   for_each_local_listener([&](const inet_diag_msg& socket, std::uint16_t on) {
-    if (on == port) user = socket.idiag_uid;
+    if (on == port && !user) user = socket.idiag_uid;  // IPv4 comes first
   });
   return user;
 }

@@ -16,7 +16,8 @@ namespace vezuz_izev {
 // Those that take calls to 127.0.0.1 or localhost, with their ports. Empty where the kernel does not tell.
 std::map<std::uint64_t, std::uint16_t> local_listeners();
 
-// Whose program takes the calls to that port. None where nobody listens, or the kernel does not tell.
+// Whose program takes the calls to that port of 127.0.0.1, or else of ::1. None where nobody listens, or the
+// kernel does not tell.
 std::optional<uid_t> user_who_listens_on(std::uint16_t port);
 
 // The sockets of a process, by its folder in /proc. Those of other users' processes are not to be had.

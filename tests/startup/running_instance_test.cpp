@@ -52,5 +52,16 @@ TEST(RunningInstance, may_be_another_users) {
   EXPECT_EQ(show_running_instance(socket->port()), another_users);
 }
 
+TEST(RunningInstance, is_not_hidden_by_another_user_on_its_port_of_ipv6) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can play several users";
+  const auto socket = BoundSocket::open("127.0.0.1", 0);
+  ASSERT_TRUE(socket);
+  setfsuid(4321);
+  const auto other = BoundSocket::open("::1", socket->port());
+  setfsuid(0);
+  if (!other) GTEST_SKIP() << "no IPv6 here";
+  EXPECT_EQ(show_running_instance(socket->port()), shows_its_window);
+}
+
 }  // namespace
 }  // namespace vezuz_izev
