@@ -182,7 +182,7 @@ Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work)
     return wait_with_patience(reader, card_is_ours, running);
   };
   co_await run_beside(std::move(running), std::move(wait));
-  if (!*outcome) co_return std::unexpected(token_service_error(kept_by_another_program()));
+  if (!*outcome) co_return std::unexpected(token_service_error((*reader)->hindrance()));
 
   const bool card_holds_something_else = !**outcome && (**outcome).error().code == "token_not_found";
   if (card_holds_something_else) {

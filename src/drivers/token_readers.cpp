@@ -16,11 +16,10 @@ using namespace std::chrono_literals;
 constexpr std::chrono::milliseconds BETWEEN_READINGS[] = {250ms, 1s};
 constexpr std::size_t MOST_FAILURES = 1 + std::size(BETWEEN_READINGS);
 
-}  // namespace
+// For another program's command, or a few.
+constexpr auto MOMENT = 500ms;
 
-ViriTokenError kept_by_another_program() {
-  return pcsc_failure("SCardBeginTransaction", SCARD_E_SHARING_VIOLATION).error();
-}
+}  // namespace
 
 // The end of a reading, however it comes.
 struct TokenReader::Reading {
@@ -55,12 +54,11 @@ bool TokenReader::holds(const std::string& fingerprint) const {
 }
 
 std::optional<TokenReader::Fault> TokenReader::fault() const {
+  const ViriTokenError what_hinders = hindrance();
   std::lock_guard lock(mutex_);
   if (certificates_) return std::nullopt;
   if (error_) return Fault{*error_, reading_ || !card_answered_};
-  const bool is_silent = work_ == Work::reads;
-  if (is_silent) return Fault{pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error(), true};
-  if (reading_) return Fault{kept_by_another_program(), true};
+  if (reading_) return Fault{what_hinders, true};
   return std::nullopt;
 }
 
@@ -147,6 +145,18 @@ std::chrono::nanoseconds TokenReader::patience_left() const {
   return std::max<std::chrono::nanoseconds>(work_began_ + patience_ - Clock::now(), 0ns);
 }
 
+ViriTokenError TokenReader::hindrance() const {
+  std::lock_guard lock(mutex_);
+  const bool card_is_silent = work_ == Work::reads;
+  return card_is_silent ? pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error()
+                        : pcsc_failure("SCardBeginTransaction", SCARD_E_SHARING_VIOLATION).error();
+}
+
+bool TokenReader::is_known_and_kept() const {
+  std::lock_guard lock(mutex_);
+  return certificates_ && work_ != Work::reads;
+}
+
 CardsInSight TokenReaders::look() {
   CardsInSight sight;
   std::lock_guard lock(mutex_);
@@ -181,14 +191,20 @@ Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh
   const auto executor = co_await asio::this_coro::executor;
   CardsInSight sight = co_await look_at_cards(std::move(readers));
   struct Reading {
+    std::shared_ptr<TokenReader> reader;
     std::shared_ptr<Event> end;
     std::unique_ptr<Deadline> patience;
   };
   std::vector<Reading> readings;
   for (const auto& reader : sight.readers)
     if (auto end = TokenReader::order_reading(reader, afresh, executor))
-      readings.push_back({std::move(end), std::make_unique<Deadline>(executor, reader->patience_left())});
-  for (const Reading& reading : readings) co_await first_of(*reading.end, reading.patience->passed());
+      readings.push_back(
+          {reader, std::move(end), std::make_unique<Deadline>(executor, reader->patience_left())});
+  Deadline moment(executor, MOMENT);
+  for (const auto& [reader, end, patience] : readings) {
+    const bool is_over = co_await first_of(*end, patience->passed(), moment.passed()) < 2;
+    if (!is_over && !reader->is_known_and_kept()) co_await first_of(*end, patience->passed());
+  }
   co_return sight;
 }
 

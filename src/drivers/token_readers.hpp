@@ -59,9 +59,13 @@ class TokenReader {
     return operation(*token);
   }
 
-  // For whoever waits until an operation of ours is over: how much longer that makes sense. At zero another
-  // program keeps the card, or it does not answer.
+  // For whoever waits until an operation of ours is over: how much longer that makes sense, and what is in
+  // the way.
   std::chrono::nanoseconds patience_left() const;
+  ViriTokenError hindrance() const;
+
+  // What is known of the card stands, and nobody looks whether it still does: others keep the card.
+  bool is_known_and_kept() const;
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -93,8 +97,6 @@ class TokenReader {
   Work work_ = Work::none;
   Clock::time_point work_began_;
 };
-
-ViriTokenError kept_by_another_program();
 
 // What is to be seen without touching a card.
 struct CardsInSight {

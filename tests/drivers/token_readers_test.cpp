@@ -31,9 +31,13 @@ class TokenReadersTest : public ::testing::Test {
   TokenReadersTest() {
     readers.insert("mine", card);
     readers.insert("theirs", their_card);
+    adapter = adapter_with(300ms);
+  }
+
+  std::unique_ptr<DriverAdapter> adapter_with(Milliseconds patience) {
     DriverRegistry registry({readers.road()});
     registry.append({"viri", [](const Certificate&) { return true; }});
-    adapter = std::make_unique<DriverAdapter>(std::move(registry), system_time, 300ms);
+    return std::make_unique<DriverAdapter>(std::move(registry), system_time, patience);
   }
 
   void TearDown() override { readers.let("theirs", OtherProgram::absent); }
@@ -160,6 +164,19 @@ TEST_F(TokenReadersTest, spend_no_pin_try_for_a_caller_who_has_gone) {
   readers.let("theirs", OtherProgram::absent);
   EXPECT_THAT(list(), ElementsAre("A", "B"));
   EXPECT_EQ(their_card.tally().pins_presented, 0);
+}
+
+// Whatever others do there: each login and each signature begins with a look at all tokens.
+TEST_F(TokenReadersTest, are_not_waited_for_once_they_are_known) {
+  adapter = adapter_with(1h);
+  ASSERT_THAT(list(), ElementsAre("A", "B"));
+  readers.let("theirs", OtherProgram::in_transaction);
+  Companies companies;
+  TaskHandle looking = runtime.spawn([](auto list, Companies& companies) -> Task<> {
+    companies = companies_of((co_await std::move(list)).value());
+  }(adapter->list_tokens(), companies));
+  ASSERT_TRUE(testing::wait_until([&] { return looking.finished().fired(); }));
+  EXPECT_THAT(companies, ElementsAre("A", "B"));
 }
 
 // A batch takes minutes.
