@@ -230,15 +230,16 @@ TEST(Channels, keep_order_and_hold_the_sender_back) {
 TEST(BlockingPool, drops_a_queued_call_whose_caller_has_gone) {
   Runtime runtime(2, {.threads = 1});
   std::promise<void> begun, let_go;
-  runtime.spawn(run_blocking([&] {
+  const auto hold_the_thread = [&] {
     begun.set_value();
     let_go.get_future().wait();
-  }));
+  };
+  runtime.spawn(run_blocking(hold_the_thread, Line::none));
   begun.get_future().wait();
   std::atomic<bool> ran = false;
-  EXPECT_FALSE(runtime.run(end_within(20ms, run_blocking([&] { ran = true; }))));
+  EXPECT_FALSE(runtime.run(end_within(20ms, run_blocking([&] { ran = true; }, Line::none))));
   let_go.set_value();
-  runtime.run(run_blocking([] {}));
+  runtime.run(run_blocking([] {}, Line::none));
   EXPECT_FALSE(ran);
 }
 
