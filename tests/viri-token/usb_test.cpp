@@ -49,11 +49,13 @@ TEST_F(UsbToken, signs_however_its_reader_takes_commands) {
 }
 
 TEST_F(UsbToken, outlives_an_answer_that_belongs_to_an_earlier_command) {
-  int count = 0;
-  const auto repeat_number = [&count](Bytes& message) {
-    if (message[7] == 0x80 && ++count % 2 == 0) message[6] ^= 0x55;
+  const auto answer_late = [](Bytes& message) {
+    const bool asks_for_time = message[7] == 0x80;
+    if (!asks_for_time) return;
+    --message[6];
+    message[7] = 0x00;
   };
-  EXPECT_EQ(sign({.descriptor = {}, .time_extensions = 2, .on_wire = repeat_number}), "signed");
+  EXPECT_EQ(sign({.descriptor = {}, .time_extensions = 1, .on_wire = answer_late}), "signed");
 }
 
 // A device as the kernel shows it: descriptors one after another, and a few attributes.
