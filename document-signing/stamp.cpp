@@ -5,7 +5,6 @@
 #include <pango/pangocairo.h>
 
 #include <map>
-#include <memory>
 #include <stdexcept>
 
 #include "foundation/owned.hpp"

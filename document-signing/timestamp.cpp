@@ -10,7 +10,6 @@
 #include <charconv>
 #include <cstdlib>
 #include <memory>
-#include <optional>
 
 #include "foundation/crypto.hpp"
 #include "foundation/der.hpp"

@@ -35,8 +35,8 @@ constexpr auto NEXT_LOOK = 250ms;
 constexpr auto NEXT_SEARCH = 50ms;
 constexpr std::size_t ROOM_AT_ONCE = 4 << 20;
 
-// Read as JSON, a text of tiny values takes a hundred times its size, so each place where a value could begin
-// is paid for as if it were this many bytes; up to as many as the reader takes.
+// Read as JSON, even the shortest value takes up to this many bytes. So each place where one could begin is
+// paid for as if it did, up to as many as the reader takes.
 constexpr std::size_t VALUE_PRICE = 100;
 
 std::size_t possible_values(std::string_view text) {

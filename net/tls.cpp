@@ -5,8 +5,6 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include <algorithm>
-
 #include "foundation/files.hpp"
 #include "foundation/secret.hpp"
 

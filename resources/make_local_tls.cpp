@@ -9,10 +9,7 @@
 #include <openssl/x509v3.h>
 #include <stdio.h>
 
-#include <cstdlib>
 #include <filesystem>
-#include <initializer_list>
-#include <memory>
 #include <stdexcept>
 
 #include "foundation/crypto.hpp"

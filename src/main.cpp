@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 
 #include "desktop/desktop.hpp"
 #include "foundation/user_directories.hpp"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "foundation/certificate.hpp"
 #include "viri-token/secure_channel.hpp"
 

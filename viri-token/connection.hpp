@@ -17,7 +17,7 @@ class CardConnection {
   virtual const Bytes& atr() const = 0;
   virtual TokenResult<Bytes> transmit(ByteView command) = 0;  // the answer's data and its two status bytes
 
-  // Keeps every other program off the card, for as long as one of them may have it first.
+  // Keeps every other program off the card. Waits while one of them does the same, however long that is.
   virtual TokenResult<> begin_transaction() = 0;
 
   // From here on the card bears traces of us, such as a verified PIN. So it will be reset in the same step
@@ -65,8 +65,8 @@ class TokenPorts {
  public:
   virtual ~TokenPorts() = default;
 
-  // The cards that may be tokens, in the system's order of their ports. Other cards are other programs'
-  // business and never connected to. `connect` takes a port that was seen last.
+  // The cards that may be tokens, in the system's order of their ports. Those that are known to be others are
+  // other programs' business and left out. `connect` takes a port that was seen last.
   virtual TokenResult<std::vector<CardInPort>> look() = 0;
   virtual TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) = 0;
 

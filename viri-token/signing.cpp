@@ -1,7 +1,5 @@
 #include "viri-token/signing.hpp"
 
-#include <fmt/format.h>
-
 #include "foundation/wanted_work.hpp"
 #include "viri-token/card_facts.hpp"
 #include "viri-token/card_files.hpp"

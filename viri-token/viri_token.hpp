@@ -3,7 +3,7 @@
 // Speaks to tokens of the ePass2003 family: finds them, reads their certificates, presents the PIN, signs.
 //
 // All of it blocks; nothing here starts a thread or keeps anything. Whatever happens, no verified PIN stays
-// behind on a card, and a card of another kind is not even connected to.
+// behind on a card. One of another kind is left alone; over USB, it must be asked for its kind first.
 #include "viri-token/certificate.hpp"
 #include "viri-token/pcsc.hpp"
 #include "viri-token/signing.hpp"
@@ -26,7 +26,7 @@ struct HeldCard {
   CardTransaction transaction;
 };
 
-// Waits while another program keeps the card to itself, however long that is. Nothing where the port is empty
+// Waits for the end of another program's transaction, however long that is. Nothing where the port is empty
 // or holds another kind of card.
 TokenResult<std::optional<HeldCard>> hold_card(TokenPorts& ports, const std::string& port);
 

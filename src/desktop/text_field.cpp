@@ -1,7 +1,6 @@
 #include "desktop/text_field.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 
 #include "desktop/focus.hpp"

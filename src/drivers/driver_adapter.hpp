@@ -38,7 +38,7 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
   struct Tokens;
 
  private:
-  std::shared_ptr<Tokens> tokens_;  // a call that has begun runs to its end, also without its caller
+  std::shared_ptr<Tokens> tokens_;  // a call that has begun may outlive its caller
 };
 
 }  // namespace vezuz_izev

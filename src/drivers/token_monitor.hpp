@@ -9,7 +9,7 @@
 #include "drivers/backend.hpp"
 #include "drivers/token_inventory.hpp"
 
-// The two threads that keep the token inventory current, and what the window sees of them.
+// The threads that keep the token inventory current, and what the window sees of them.
 namespace vezuz_izev {
 
 struct TokenMonitorStatus {

@@ -57,8 +57,8 @@ struct NewSigningRequest {
 // for the window.
 std::string store_error_text(const ServiceError& error);
 
-// One connection behind one lock. Every operation is one transaction: its statement and its audit row stand
-// or fall together. Safe from any thread; each call may wait for the disk.
+// One connection behind one lock. What a call changes stands or falls together with its rows in the audit
+// log. Safe from any thread; each call may wait for the disk.
 class SignerStore {
  public:
   // ":memory:" keeps the state for the life of the process. Failures: "state_directory",

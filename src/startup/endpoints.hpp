@@ -24,7 +24,7 @@ enum class Listening {
 };
 
 enum class TakenPort {
-  passed_over,  // the endpoint stays off, and nobody hears of it
+  passed_over,  // the endpoint stays off, and the window names who has the port
   fatal,
 };
 

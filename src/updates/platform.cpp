@@ -1,6 +1,5 @@
 #include "updates/platform.hpp"
 
-#include <algorithm>
 #include <set>
 
 #include "foundation/text.hpp"

@@ -1,6 +1,5 @@
 #include "verification/names.hpp"
 
-#include <algorithm>
 #include <set>
 
 #include "foundation/der.hpp"

@@ -18,8 +18,8 @@ struct TrustSources {
 // What SSL_CERT_FILE and SSL_CERT_DIR name; without them, the places where distributions keep their roots.
 TrustSources system_trust_sources();
 
-// The roots, read once, and room for four verifications at a time. Loading never fails: what went wrong
-// stands among the warnings of every verification.
+// The roots, read once, and room for four verifications at a time, strangers' apart. Loading never fails:
+// what went wrong stands among the warnings of every verification.
 struct CertificateVerifier;
 std::shared_ptr<CertificateVerifier> load_trust_store(const TrustSources& sources);
 std::shared_ptr<CertificateVerifier> load_system_trust_store();  // the same one for the whole run

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <future>
-
 #include "tests/dvc/dvc_test.hpp"
 #include "tests/support/waiting.hpp"
 

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <winscard.h>
 
-#include <algorithm>
 #include <array>
 #include <ctime>
 #include <functional>
