@@ -165,12 +165,13 @@ TEST_F(Budget, is_not_kept_by_hundreds_who_stop_halfway) {
 TEST_F(Budget, is_not_kept_by_those_who_come_again_and_again) {
   for (int i = 0; i < 9; ++i) http().send(post(DEAR));
   ASSERT_TRUE(wait_until([&] { return handled == 9; }));
-  const std::string text = post(std::string(100'000, 'x'));
+  const std::string text = post(std::string(100'000, ','));  // none fits any more
   std::list<std::jthread> coming;
-  for (int i = 0; i < 20; ++i)
+  for (int i = 0; i < 40; ++i)
     coming.emplace_back([&client = http(), &text](const std::stop_token& enough) {
       while (!enough.stop_requested()) client.send(text).read("done");
     });
+  ASSERT_TRUE(wait_until([&] { return handled > 100; }));
   RawClient& waiting = http();
   coming.emplace_back([&] { waiting.send(post(std::string(LARGE, 'x'))); });
   EXPECT_TRUE(is_answered(waiting));
