@@ -12,7 +12,7 @@ class ShareTasks {
 
  private:
   std::mutex mutex_;
-  std::vector<TaskHandle> tasks_;
+  std::vector<std::shared_ptr<Event>> ends_;  // and no handles, since the runtime may end before this
 };
 
 }  // namespace vezuz_izev::remote

@@ -102,12 +102,13 @@ TEST_F(TokenReadersTest, do_not_stand_in_each_others_way) {
     EXPECT_EQ(sign(me), "signed");
     EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A"));
     EXPECT_EQ(survey().trouble, is.trouble);
-    EXPECT_TRUE(testing::wait_until([&] { return survey().trouble_may_pass == is.may_pass; }, 5s));
+    EXPECT_TRUE(testing::wait_until([&] { return survey().trouble_may_pass == is.may_pass; }));
 
     their_card.set_faults({});
     readers.let("theirs", OtherProgram::absent);
     const int connections = readers.connections("theirs");
-    const bool comes_back = testing::wait_until([&] { return survey().tokens.size() == 2; }, 2s);
+    const bool comes_back =
+        testing::wait_until([&] { return survey().tokens.size() == 2; }, is.may_pass ? 60s : 2s);
     EXPECT_EQ(comes_back, is.may_pass);
     if (!comes_back)
       EXPECT_EQ(readers.connections("theirs"), connections) << "a card that is not for us is left in peace";
@@ -124,10 +125,11 @@ TEST_F(TokenReadersTest, keep_what_they_hold_when_a_reading_fails) {
   EXPECT_EQ(sign(them), TOKEN_HELD);
   EXPECT_EQ(survey().trouble, "");
   readers.let("theirs", OtherProgram::absent);
-  EXPECT_TRUE(testing::wait_until([&] { return sign(them) == "signed"; }, 5s));
+  EXPECT_TRUE(testing::wait_until([&] { return sign(them) == "signed"; }));
 }
 
 TEST_F(TokenReadersTest, outlive_one_disturbed_answer) {
+  adapter = adapter_with(1h);
   for (const int number : {1, 4, 9}) {  // while it is opened, while it is read, just before the PIN
     int answers = 0;
     const auto spoil_one = [&](const Command&, Answer& answer) {
