@@ -9,6 +9,8 @@
 namespace vezuz_izev {
 namespace {
 
+using namespace std::string_view_literals;
+
 struct TokenFamily {
   const char* name_space;
   std::string_view authority;
@@ -98,7 +100,7 @@ DriverRegistry register_token_drivers(TokenDriverMode mode, const std::optional<
     }
     case TokenDriverMode::fpt: {
       DriverRegistry registry({road_over_usb([] { return usb_ports(); })});
-      registry.append(driver_of(FAMILIES[1]));
+      registry.append(driver_of(*std::ranges::find(FAMILIES, "fpt"sv, &TokenFamily::name_space)));
       return registry;
     }
     case TokenDriverMode::automatic:
