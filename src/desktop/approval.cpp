@@ -1,5 +1,7 @@
 #include "desktop/approval.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "desktop/display_text.hpp"
@@ -122,6 +124,11 @@ std::string_view pin_note(ConfirmationKind kind) {
              "để phục vụ "
              "ký từ xa. Ký local vẫn hỏi lại mỗi lần.";
   }
+}
+
+std::string wanted_pin(const ConfirmationRequest& request) {
+  if (!request.pin_required) return {};
+  return fmt::format("{}: {}", pin_label(request.kind), request.token_label.value_or(""));
 }
 
 void ask_for_pin_again(PendingDialog& dialog) {

@@ -154,7 +154,8 @@ bool pin_section(PendingDialog& dialog) {
   if (dialog.pin.length() > 0 && !pin_length_is_valid(dialog))
     steady_text("Mã PIN cần có từ 4 đến 16 ký tự.", note, {.colour = palette::PIN_ERROR});
   else if (dialog.pin.length() == 0 && dialog.pin_was_cut)
-    steady_text("Mã PIN có thể thiếu phần đầu, hãy nhập lại cả mã.", note, {.colour = palette::PIN_ERROR});
+    steady_text("Mã PIN có thể thiếu phần đầu, hãy chờ một giây rồi nhập lại cả mã.", note,
+                {.colour = palette::PIN_ERROR});
   else
     text(note, NOTE);
   return entered;

@@ -28,11 +28,12 @@ constexpr int SHOWN_REQUESTS = 100;
 
 void reveal_main_window(DesktopApp& app, bool request_attention) {
   app.window_visible = true;
-  if (app.shell.show_window(request_attention)) app.input_guard.start_anew();
+  if (app.shell.show_window(request_attention)) app.input_guard.hands_come_from_elsewhere();
 }
 
 void hide_main_window(DesktopApp& app) {
   app.window_visible = false;
+  if (PendingDialog* dialog = app.approvals.current()) dialog->pin = LineEditor(LONGEST_PIN);
   app.shell.hide_window();
 }
 
@@ -193,52 +194,51 @@ void cancel_request(DesktopApp& app, const std::string& id) {
 }
 
 void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
-  InputGuard& guard = app.input_guard;
   redo_frame();  // the next key finds the next dialog there
-  if (decision == Decision::approve && dialog.request.pin_required && !guard.pin_is_whole()) {
-    guard.end_typing();
-    return ask_for_pin_again(dialog);
+  if (decision == Decision::approve && !app.input_guard.can_agree()) {
+    if (dialog.request.pin_required) ask_for_pin_again(dialog);
+    return;
   }
-  // Without a PIN the second half of a double click would be a whole approval.
-  if (decision == Decision::approve && !guard.top_has_been_seen()) return;
-  guard.note_answer(decision == Decision::refuse || ImGui::IsMouseReleased(ImGuiMouseButton_Left));
+  if (decision == Decision::refuse || ImGui::IsMouseReleased(ImGuiMouseButton_Left))
+    app.input_guard.note_answer();
   app.approvals.decide(decision);
 }
 
-// For what lies on top. `counts` tells it of a key that neither writes nor refuses.
-bool is_meant(DesktopApp& app, const Keystroke& keystroke, bool counts) {
+// For what lies on top. Arrows always are.
+bool is_meant(DesktopApp& app, const Keystroke& keystroke) {
   InputGuard& guard = app.input_guard;
   const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
   const bool wants_pin = approval && approval->request.pin_required;
-  // Who goes on to the next control, or leaves, has written to the end.
-  const bool leaves = is_key(keystroke, Key::next_control) || is_key(keystroke, Key::previous_control) ||
-                      is_key(keystroke, Key::escape);
-  if (leaves && !wants_pin) guard.end_typing();
-  // A refusal does no harm.
-  if (is_key(keystroke, Key::escape)) return guard.admit_escape() && (counts || approval);
-
-  // The space bar opens a list, after which a PIN is asked for.
+  const bool enters = is_key(keystroke, Key::enter), escapes = is_key(keystroke, Key::escape);
+  const bool walks = is_key(keystroke, Key::next_control) || is_key(keystroke, Key::previous_control);
+  // The space bar presses what Tab has found, or opens a list.
   const bool opens_list = approval && !wants_pin && !approval->request.choices.empty();
-  const bool writes = is_key(keystroke, Key::space) ? !focus_was_moved() && !opens_list
-                                                    : !std::holds_alternative<Key>(keystroke);
-  const bool enters = is_key(keystroke, Key::enter) && !focus_was_moved();
-  if (wants_pin && (writes || (enters && approval->pin.length() > 0))) {
-    guard.note_pin_key(approval->pin.length() == 0);
+  const bool writes = std::holds_alternative<SecretText>(keystroke) ||
+                      (is_key(keystroke, Key::space) && !focus_was_moved() && !opens_list);
+
+  if (writes && wants_pin) {
+    guard.note_pin_key(approval->pin.all_is_selected());
     return true;
   }
-  const bool ends_other_text = enters && guard.end_typing();
-  if (writes) guard.note_other_text();
+  if (writes) guard.note_line();
+  // Who goes on to the next control, or leaves, has written to the end. A dialog that has just come may have
+  // got in the way of that.
+  const bool ends_line = (enters || ((walks || escapes) && !wants_pin)) && guard.end_line();
   // Nobody writes to a dialog that has no place for it, and an Enter belongs to the text before it.
-  if (approval && !wants_pin && (writes || ends_other_text)) {
+  if (approval && !wants_pin && (writes || (enters && ends_line))) {
     guard.start_anew();
     return_focus();
     return false;
   }
-  return counts;
+  if (escapes) return guard.admit_escape() && (approval || guard.touch_counts());
+  // What opens on its refusal is not left by chance.
+  if (walks) return guard.touch_counts() || !approval || !grants_access(approval->request);
+  if (enters && wants_pin && !focus_was_moved()) return true;  // a PIN that was cut is asked for again
+  return guard.touch_counts() || !(enters || is_key(keystroke, Key::space));
 }
 
 void draw_layers(DesktopApp& app) {
-  begin_layers(app.input_guard.keys_count());
+  begin_layers(app.input_guard.takes_keys());
   const MainWindowActions actions = draw_main_window(app);
   if (actions.menu) carry_out(app, *actions.menu);
   if (actions.tab) app.selected_tab = *actions.tab;
@@ -249,11 +249,15 @@ void draw_layers(DesktopApp& app) {
   show_pairing_form(app);
   show_update_ready_dialog(app);
   PendingDialog* dialog = app.approvals.current();
+  const bool list_was_open = dialog && dialog->choice_before_list;
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
+  if (list_was_open && !dialog->choice_before_list) app.input_guard.note_answer();
   show_remote_warning(app);
   end_layers();
 
-  if (app.input_guard.follow(top_layer(), top_layer() == Layer::approval ? app.approvals.turn() : 0)) {
+  const bool asks = top_layer() == Layer::approval;
+  if (app.input_guard.follow(top_layer(), asks ? app.approvals.turn() : 0,
+                             asks ? wanted_pin(dialog->request) : std::string())) {
     return_focus();
     redo_frame();
   }
@@ -285,6 +289,7 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 
 void update_desktop_app(DesktopApp& app) {
   const std::size_t dialog = app.approvals.turn();
+  const bool pin_was_begun = app.approvals.current() && app.approvals.current()->pin.length() > 0;
   for (Background* work :
        {&app.store_work, &app.desktop_work, &app.file_choosers, &app.update_check, &app.last_acts})
     work->deliver();
@@ -294,8 +299,11 @@ void update_desktop_app(DesktopApp& app) {
   const bool needs_attention = take_ui_commands(app);
   open_file_chooser(app);
   app.approvals.drop_abandoned();
-  // The key that waits was pressed for the dialog that was there.
-  if (app.approvals.turn() != dialog && top_layer() == Layer::approval) return_focus();
+  if (app.approvals.turn() != dialog) {
+    if (pin_was_begun) app.input_guard.note_line();
+    // The key that waits was pressed for the dialog that was there.
+    if (top_layer() == Layer::approval) return_focus();
+  }
   if (needs_attention && !app.quitting) reveal_main_window(app, true);
   if (std::exchange(app.close_requested, false)) hide_main_window(app);
   read_token_status(app);
@@ -305,8 +313,8 @@ void update_desktop_app(DesktopApp& app) {
 }
 
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
-  const bool counts = app.input_guard.admit_key();
-  if (!keystroke || !app.window_visible || !is_meant(app, *keystroke, counts)) return;
+  app.input_guard.note_touch();
+  if (!keystroke || !app.window_visible || !is_meant(app, *keystroke)) return;
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
 }

@@ -98,8 +98,8 @@ struct DesktopApp {
 // pressed.
 void update_desktop_app(DesktopApp& app);
 
-// Hands a key to what lies on top, if it can have been meant for that; a key without a task still breaks the
-// quiet. A frame must come between two keys.
+// Hands a key to what lies on top, if it can have been meant for that; a key without a task still ends the
+// rest. A frame must come between two keys.
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke);
 
 // When the next frame is due although nothing happens. Asked once after each.

@@ -124,7 +124,10 @@ bool offer_focus(ImGuiID control) {
 }
 
 void set_focus(ImGuiID control) {
-  if (LayerState* layer = layer_being_drawn()) layer->focused = control;
+  LayerState* layer = layer_being_drawn();
+  if (!layer) return;
+  layer->focused = control;
+  layer->focus_moved = false;
 }
 
 void open_focus_at(int control) {

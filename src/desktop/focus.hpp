@@ -31,7 +31,7 @@ bool take_key(Key key);  // when it waits, and what is being drawn lies on top
 
 // Makes the last thing drawn a stop on that walk, and tells whether it has the keyboard.
 bool offer_focus(ImGuiID control);
-void set_focus(ImGuiID control);
+void set_focus(ImGuiID control);  // somebody writes there
 
 const std::optional<Keystroke>& waiting_keystroke();  // for the control that has the keyboard
 

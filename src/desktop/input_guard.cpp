@@ -1,81 +1,79 @@
 #include "desktop/input_guard.hpp"
 
-#include <algorithm>
 #include <utility>
 
 namespace vezuz_izev {
 
-bool InputGuard::follow(Layer top, std::size_t dialog) {
+bool InputGuard::follow(Layer top, std::size_t dialog, const std::string& pin) {
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, dialog);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
-  sight_.begin();
-  seen_before_focus_ = false;
-  if (typing_ != Typing::nothing) typing_ = Typing::elsewhere;
+  start_anew();
+  was_in_sight_ = in_sight_;
+  pin_is_whole_ = false;
+  wants_pin_ = !pin.empty();
+  if (!wants_pin_) return true;
+  const std::string last = std::exchange(last_pin_, pin);
+  if (!last.empty() && last != pin) hand_is_here_ = false;
   return true;
 }
 
 void InputGuard::start_anew() {
-  if (top_.first == Layer::main_window) return;
-  sight_.begin();
-  seen_before_focus_ = false;
+  in_sight_ = top_.first == Layer::main_window;  // which agrees to nothing
+  rests_since_.reset();
 }
 
-void InputGuard::window_got_focus() {
-  const bool seen = sight_.over;
+void InputGuard::hands_come_from_elsewhere() {
   start_anew();
-  seen_before_focus_ = seen;
-  hand_.begin();
-  if (typing_ == Typing::elsewhere) typing_ = Typing::nothing;  // which was in this window, some time ago
+  hand_is_here_ = line_is_open_ = pin_is_whole_ = false;
 }
 
-void InputGuard::note_quiet(SteadyTime now) {
-  for (Pause* pause : {&sight_, &hand_, &answer_}) {
-    if (!pause->since) pause->since = now;
-    pause->over |= now - *pause->since >= pause->length;
+void InputGuard::note_rest(SteadyTime now) {
+  if (!rests_since_) rests_since_ = now;
+  const auto rest = now - *rests_since_;
+  if (rest >= REST) {
+    in_sight_ = was_in_sight_ = true;
+    answered_ = false;
   }
+  if (rest >= CALM) hand_is_here_ = true;
+  if (rest >= LINE_END) line_is_open_ = false;
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
-  std::optional<SteadyTime> next;
-  for (const Pause* pause : {&sight_, &hand_, &answer_}) {
-    if (pause->over) continue;
-    const SteadyTime end = pause->since ? *pause->since + pause->length : SteadyTime();
-    next = std::min(next.value_or(end), end);
-  }
-  return next;
+  const SteadyTime start = rests_since_.value_or(SteadyTime());
+  if (!in_sight_ || answered_) return start + REST;
+  if (!hand_is_here_) return start + CALM;
+  if (line_is_open_) return start + LINE_END;
+  return std::nullopt;
 }
 
-void InputGuard::note_answer(bool repeatable) {
-  typing_ = Typing::nothing;
-  if (repeatable) answer_.begin();
+void InputGuard::note_touch() {
+  touch_counts_ = in_sight_;
+  rests_since_.reset();
 }
 
 bool InputGuard::admit_click() {
-  if (!answer_.over) return false;
-  // That close behind the focus, it is the click that gave it.
-  sight_.over |= seen_before_focus_ && !sight_.since;
-  if (!sight_.over && !seen_before_focus_) return true;
-  hand_.over = true;
-  if (typing_ == Typing::elsewhere) typing_ = Typing::nothing;
+  note_touch();
+  if (answered_) return false;
+  if (was_in_sight_) {
+    hand_is_here_ = true;
+    line_is_open_ = false;
+  }
   return true;
 }
 
-bool InputGuard::admit_key() {
-  const bool counts = keys_count();
-  for (Pause* pause : {&sight_, &hand_})
-    if (!pause->over) pause->begin();
-  return counts;
+void InputGuard::note_line() {
+  line_is_open_ = true;
+  answered_ = false;
 }
 
 void InputGuard::note_pin_key(bool first) {
-  const bool goes_on = first ? typing_ != Typing::elsewhere : typing_ == Typing::whole_pin;
-  typing_ = goes_on && hand_.over ? Typing::whole_pin : Typing::cut_pin;
-  sight_.over |= pin_is_whole();
+  if (first) pin_is_whole_ = hand_is_here_ && !line_is_open_;
+  answered_ = false;
 }
 
-bool InputGuard::end_typing() {
-  return std::exchange(typing_, Typing::nothing) == Typing::elsewhere;
+bool InputGuard::takes_keys() const {
+  return wants_pin_ ? pin_is_whole_ || (hand_is_here_ && !line_is_open_) : in_sight_;
 }
 
 }  // namespace vezuz_izev

@@ -23,6 +23,7 @@ class LineEditor {
   std::size_t cursor() const { return cursor_; }
   std::size_t selection_start() const { return std::min(cursor_, anchor_); }
   std::size_t selection_end() const { return std::max(cursor_, anchor_); }
+  bool all_is_selected() const { return selection_end() - selection_start() == length(); }  // so when empty
 
  private:
   std::size_t byte_position(std::size_t character) const;

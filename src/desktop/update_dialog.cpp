@@ -105,7 +105,7 @@ void show_update_ready_dialog(DesktopApp& app) {
   const UpdateChoice choice =
       update_ready_dialog(*app.update_ready, app.update_error, !app.opening_installer);
   // It comes back where an approval's button was: the second half of a double click must not end the agent.
-  if (choice == UpdateChoice::open && app.input_guard.top_has_been_seen()) install_update(app);
+  if (choice == UpdateChoice::open && app.input_guard.can_agree()) install_update(app);
   if (choice != UpdateChoice::later) return;
   app.show_update_dialog = false;
   app.update_error.reset();

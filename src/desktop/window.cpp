@@ -258,7 +258,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       refuse_composed_text();
-      app.input_guard.window_got_focus();
+      app.input_guard.hands_come_from_elsewhere();
     }
   }
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
@@ -281,7 +281,7 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
       for (SDL_Event event; SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0;)
         take_event(window, app, event);
     }
-    app.input_guard.note_quiet(app.clock());
+    app.input_guard.note_rest(app.clock());
     window.run_frame(app);
     window.show_picture();
 

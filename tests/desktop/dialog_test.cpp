@@ -315,15 +315,17 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
   EXPECT_EQ(outcome(second), "approved 1234") << "typing was interrupted";
 }
 
-TEST_F(Dialogs, take_the_click_that_gives_their_window_the_focus_but_none_soon_after) {
-  for (const bool same_click : {true, false}) {
-    auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
-    rest();
-    app.input_guard.window_got_focus();
-    if (!same_click) app.input_guard.note_quiet(now);
-    click(palette::ACCEPT);
-    EXPECT_EQ(outcome(receiver), same_click ? "approved" : "open");
-  }
+TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_above_them) {
+  auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
+  rest();
+  app.input_guard.hands_come_from_elsewhere();
+  click(palette::ACCEPT);
+  rest(400ms);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(receiver), "open");
+  rest(500ms);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(receiver), "approved");
 }
 
 }  // namespace

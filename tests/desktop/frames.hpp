@@ -68,8 +68,8 @@ class Frames : public ::testing::Test {
   // Nobody touches anything for that long.
   void rest(std::chrono::milliseconds time = InputGuard::CALM) {
     draw();
-    app.input_guard.note_quiet(now);
-    app.input_guard.note_quiet(now += time);
+    app.input_guard.note_rest(now);
+    app.input_guard.note_rest(now += time);
     draw();
   }
   void press(Key key, int times = 1) {

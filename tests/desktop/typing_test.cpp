@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 //   !           a dialog comes that wants no PIN
 //   @           a click from another program into the window
 //   x           the website of the dialog on top goes
+//   h           the person closes the window; the next dialog brings it back
 class Typing : public Frames {
  protected:
   void play(std::string_view scene) {
@@ -33,12 +34,16 @@ class Typing : public Frames {
           asked_.push_back(ask({.id = std::to_string(asked_.size()),
                                 .pin_required = step != '!',
                                 .kind = ConfirmationKind::pkcs11_signing}));
-          if (std::exchange(shell.covered, false)) app.input_guard.window_got_focus();
+          if (std::exchange(shell.covered, false)) app.input_guard.hands_come_from_elsewhere();
           break;
         case '@':
-          app.input_guard.window_got_focus();
+          app.input_guard.hands_come_from_elsewhere();
           rest(70ms);
           app.input_guard.admit_click();
+          break;
+        case 'h':
+          app.close_requested = true;
+          draw();
           break;
         case 'x':
           app.ui_commands->send(DismissConfirmation{app.approvals.current()->request.id});
@@ -98,6 +103,9 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN, but Enter for another program", "?=1234^|", ""},
       {"a PIN after a click on a dialog that had been in sight", "?=@12345678|", "approved 12345678"},
       {"text after a click that was aimed at another program", "^@12345678|", ""},
+      {"a PIN whose first part was typed before a look elsewhere, then once more", "?=12@=12345678|12345678|",
+       "approved 12345678"},
+      {"a PIN after the window was closed with digits in it", "?=12h?=12345678|", "approved 12345678"},
       {"Enter, calmly", "!=|", "approved"},
       {"Enter after a line that was begun before the dialog", "12!=|", ""},
       {"Enter after a line that was begun in the dialog", "!=12=|", ""},
@@ -112,9 +120,9 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
 
 TEST_F(Typing, says_why_the_field_is_empty_again) {
   play("12?345678");
-  EXPECT_FALSE(shows("hãy nhập lại cả mã"));
+  EXPECT_FALSE(shows("nhập lại cả mã"));
   play("|");
-  EXPECT_TRUE(shows("Mã PIN có thể thiếu phần đầu, hãy nhập lại cả mã."));
+  EXPECT_TRUE(shows("Mã PIN có thể thiếu phần đầu, hãy chờ một giây rồi nhập lại cả mã."));
 }
 
 }  // namespace
