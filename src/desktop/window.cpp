@@ -241,6 +241,15 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
+// Whoever moves the pointer into the window comes over an edge. Elsewhere it was what lay above that has gone.
+bool pointer_came_over_an_edge(SDL_Window* window) {
+  constexpr int NEAR = 24;
+  int x = 0, y = 0, width = 0, height = 0;
+  SDL_GetMouseState(&x, &y);
+  SDL_GetWindowSize(window, &width, &height);
+  return std::min({x, y, width - x, height - y}) < NEAR;
+}
+
 // Under Wayland SDL asks the compositor for an input method's texts whenever the window gets the focus.
 void refuse_composed_text() {
   SDL_StopTextInput();
@@ -260,6 +269,8 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       refuse_composed_text();
       app.input_guard.hands_come_from_elsewhere();
     }
+    if (event.window.event == SDL_WINDOWEVENT_ENTER && !pointer_came_over_an_edge(window.handle()))
+      app.input_guard.start_anew();
   }
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);

@@ -64,4 +64,16 @@ bool something_takes_keys() {
   return pixels_on_screen(palette::FOCUS) >= SMALLEST_RING;
 }
 
+std::shared_ptr<void> cover_screen(std::pair<int, int> middle) {
+  constexpr int WIDTH = 300, HEIGHT = 200;
+  const std::shared_ptr<Display> display(XOpenDisplay(nullptr), XCloseDisplay);  // which ends the window, too
+  XSetWindowAttributes attributes{.override_redirect = True};
+  XMapRaised(display.get(),
+             XCreateWindow(display.get(), XDefaultRootWindow(display.get()), middle.first - WIDTH / 2,
+                           middle.second - HEIGHT / 2, WIDTH, HEIGHT, 0, CopyFromParent, InputOutput, nullptr,
+                           CWOverrideRedirect, &attributes));
+  XSync(display.get(), False);
+  return display;
+}
+
 }  // namespace vezuz_izev::testing

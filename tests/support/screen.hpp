@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <utility>
 
 #include "desktop/palette.hpp"
@@ -16,5 +17,8 @@ std::pair<int, int> place_on_screen(const Shade& shade);
 // A dialog takes keys only after the keyboard has been quiet for a while, and then shows a ring around the
 // control that has them.
 bool something_takes_keys();
+
+// A bare window that lies above all others there, for as long as somebody holds it.
+std::shared_ptr<void> cover_screen(std::pair<int, int> middle);
 
 }  // namespace vezuz_izev::testing

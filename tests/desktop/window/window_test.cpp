@@ -205,6 +205,25 @@ TEST_F(Window, takes_no_key_just_after_it_was_raised_or_got_the_focus) {
   });
 }
 
+TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
+  run([&] {
+    auto share = ask({.kind = ConfirmationKind::remote_pairing});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    const auto button = testing::place_on_screen(palette::ACCEPT);
+    const std::string move_to_button = fmt::format("xdotool mousemove {} {}", button.first, button.second);
+    {
+      const auto cover = testing::cover_screen(button);
+      shell(move_to_button);
+    }
+    shell("xdotool sleep 0.1 click 1 sleep 0.2");
+    EXPECT_FALSE(share.settled().fired());
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell("xdotool click 1");
+    const auto answer = answer_of(share);
+    EXPECT_TRUE(answer && answer->approved);
+  });
+}
+
 TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
   run([&] {
     auto share = ask({.kind = ConfirmationKind::remote_pairing});
