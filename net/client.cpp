@@ -182,7 +182,9 @@ class Transfer {
     return transfer->take(std::string_view(data, size)) ? size : 0;
   }
 
-  static int take_progress(Transfer* transfer, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+  static int take_progress(Transfer* transfer, curl_off_t, curl_off_t received, curl_off_t size,
+                           curl_off_t sent) {
+    transfer->is_sent_ = sent >= size;
     return transfer->goes_on(received + sent) ? 0 : 1;
   }
 
@@ -240,16 +242,21 @@ class Transfer {
            !(needs_no_body() && now - *answered_ > IGNORED_BODY_PATIENCE);
   }
 
-  bool needs_no_body() const { return answered_ && response_.succeeded() && request_.ignores_body; }
+  // A service may refuse what it has read in part, but it cannot have done it.
+  bool has_answer() const { return answered_ && (is_sent_ || !response_.succeeded()); }
+
+  bool needs_no_body() const { return has_answer() && response_.succeeded() && request_.ignores_body; }
 
   Result<IncomingResponse> outcome(CURLcode code) {
     if (refusal_) return *refusal_;
-    if (code == CURLE_OK && !answered_) return failure("request_failed", "the answer ends within its head");
+    if (code == CURLE_OK && !has_answer())
+      return failure("request_failed", answered_ ? "the answer came before the request had gone out whole"
+                                                 : "the answer ends within its head");
     if (code == CURLE_OK || has_enough_ || needs_no_body()) return std::move(response_);
 
     std::string reason = reason_[0] ? reason_.data() : curl_easy_strerror(code);
     if (has_stalled_) reason = fmt::format("no progress for {} ms", request_.progress_limit.count());
-    if (!answered_) return failure(has_stalled_ ? "timed_out" : kind_of(code), reason);
+    if (!has_answer()) return failure(has_stalled_ ? "timed_out" : kind_of(code), reason);
     if (response_.succeeded()) return failure("response_unreadable", reason);
     response_.body.clear();
     return std::move(response_);
@@ -281,7 +288,7 @@ class Transfer {
   std::size_t received_ = 0;
   curl_off_t bytes_moved_ = 0;
   Clock::time_point moved_ = Clock::now();
-  bool has_stalled_ = false, has_enough_ = false;
+  bool is_sent_ = false, has_stalled_ = false, has_enough_ = false;
   std::optional<std::unexpected<ServiceError>> refusal_;
 };
 
