@@ -98,6 +98,8 @@ class Transfer {
     const bool only_reads = request_.method == "GET" || request_.method == "HEAD";
     set(CURLOPT_FRESH_CONNECT, only_reads ? 0L : 1L);
     if (!request_.addresses.empty()) pin_addresses(*url);
+    // A proxy would read what is meant for this machine, and look the name up again.
+    if (!request_.addresses.empty() || url->leads_to_this_machine()) set(CURLOPT_PROXY, "");
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_WRITEFUNCTION, &Transfer::take_body);
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's "200" is no answer
@@ -165,12 +167,10 @@ class Transfer {
     if (const char* const directory = std::getenv("SSL_CERT_DIR")) set(CURLOPT_CAPATH, directory);
   }
 
-  // For any host, since curl reads a name's leading "-" as an order, and its ":" as the end. A proxy
-  // would look the name up again.
+  // For any host, since curl reads a name's leading "-" as an order, and its ":" as the end.
   void pin_addresses(const Url& url) {
     resolved_.add(fmt::format("*:{}:{}", url.effective_port(), fmt::join(request_.addresses, ",")));
     set(CURLOPT_RESOLVE, resolved_.get());
-    set(CURLOPT_PROXY, "");
   }
 
   static std::size_t take_header(char* data, std::size_t, std::size_t size, Transfer* transfer) {

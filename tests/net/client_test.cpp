@@ -216,6 +216,18 @@ TEST(OutgoingRequests, succeed_only_when_they_have_gone_out_whole) {
   }
 }
 
+// The company's proxy would read the passwords, and look for the service on its own machine.
+TEST(OutgoingRequests, to_this_machine_pass_by_the_proxy) {
+  Service service;
+  const ScriptedService proxy({"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nproxy"},
+                              ScriptedService::Then::hangs_up);
+  setenv("http_proxy", proxy.url.c_str(), 1);
+  for (const std::string host : {"127.0.0.1", "localhost", "tsa.localhost"})
+    EXPECT_EQ(told(service.ask({.url = service.url("a", host)})), "200 OK|GET a\n") << host;
+  EXPECT_EQ(told(service.ask({.url = "http://outside.example/"})), "200 OK|proxy");
+  unsetenv("http_proxy");
+}
+
 TEST(OutgoingRequests, of_a_series_share_one_connection) {
   const std::string head = "HTTP/1.1 200 OK\r\ncontent-length: 1\r\n\r\n";
   const ScriptedService service({head + "a", head + "b", head + "c"}, ScriptedService::Then::stays_silent);
