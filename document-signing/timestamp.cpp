@@ -40,11 +40,6 @@ std::string_view variable(const char* name) {
   return value == nullptr ? std::string_view() : value;
 }
 
-bool is_this_machine(std::string_view host) {
-  const bool is_ipv4 = host.find_first_not_of("0123456789.") == host.npos;
-  return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
-}
-
 Result<std::chrono::seconds> timeout_setting() {
   const std::string_view text = trim(variable("VEZUZ_IZEV_TSA_TIMEOUT_SECONDS"));
   int seconds = DEFAULT_TIMEOUT;
@@ -114,7 +109,7 @@ Result<TimestampSettings> timestamp_settings_from_environment() {
                    "RFC 3161 timestamping was selected but VEZUZ_IZEV_TSA_URL is not configured");
   const auto url = parse_url(address);
   const bool is_safe =
-      url && (url->scheme == "https" || (url->scheme == "http" && is_this_machine(url->host)));
+      url && (url->scheme == "https" || (url->scheme == "http" && url->leads_to_this_machine()));
   if (!is_safe)
     return refused("VEZUZ_IZEV_TSA_URL must be an https address, or an http address of this machine");
   if (url->has_credentials)

@@ -341,6 +341,11 @@ bool Url::has_web_scheme() const {
   return web_scheme(scheme) != nullptr;
 }
 
+bool Url::leads_to_this_machine() const {
+  return host == "localhost" || host.ends_with(".localhost") || host == "[::1]" ||
+         (host.starts_with("127.") && ends_in_number(host));
+}
+
 std::uint16_t Url::effective_port() const {
   const auto* known = web_scheme(scheme);
   return port.value_or(known ? known->port : 0);

@@ -21,7 +21,8 @@ struct Url {
   std::optional<std::string> query;
   std::optional<std::string> fragment;
 
-  bool has_web_scheme() const;  // http, https, ws or wss
+  bool has_web_scheme() const;         // http, https, ws or wss
+  bool leads_to_this_machine() const;  // "localhost", a name that ends in it, or a loopback address
   std::uint16_t effective_port() const;
   std::string origin() const;  // "https://example.com:8443": the ASCII serialisation of the origin
   std::string text() const;    // the whole URL, normalised

@@ -98,6 +98,8 @@ class Transfer {
     const bool only_reads = request_.method == "GET" || request_.method == "HEAD";
     set(CURLOPT_FRESH_CONNECT, only_reads ? 0L : 1L);
     if (!request_.addresses.empty()) pin_addresses(*url);
+    // A proxy would read what is meant for this machine, and look the name up again.
+    if (!request_.addresses.empty() || url->leads_to_this_machine()) set(CURLOPT_PROXY, "");
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_WRITEFUNCTION, &Transfer::take_body);
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's "200" is no answer
@@ -165,12 +167,10 @@ class Transfer {
     if (const char* const directory = std::getenv("SSL_CERT_DIR")) set(CURLOPT_CAPATH, directory);
   }
 
-  // For any host, since curl reads a name's leading "-" as an order, and its ":" as the end. A proxy
-  // would look the name up again.
+  // For any host, since curl reads a name's leading "-" as an order, and its ":" as the end.
   void pin_addresses(const Url& url) {
     resolved_.add(fmt::format("*:{}:{}", url.effective_port(), fmt::join(request_.addresses, ",")));
     set(CURLOPT_RESOLVE, resolved_.get());
-    set(CURLOPT_PROXY, "");
   }
 
   static std::size_t take_header(char* data, std::size_t, std::size_t size, Transfer* transfer) {
@@ -182,7 +182,9 @@ class Transfer {
     return transfer->take(std::string_view(data, size)) ? size : 0;
   }
 
-  static int take_progress(Transfer* transfer, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+  static int take_progress(Transfer* transfer, curl_off_t, curl_off_t received, curl_off_t size,
+                           curl_off_t sent) {
+    transfer->is_sent_ = sent >= size;
     return transfer->goes_on(received + sent) ? 0 : 1;
   }
 
@@ -240,16 +242,21 @@ class Transfer {
            !(needs_no_body() && now - *answered_ > IGNORED_BODY_PATIENCE);
   }
 
-  bool needs_no_body() const { return answered_ && response_.succeeded() && request_.ignores_body; }
+  // A service may refuse what it has read in part, but it cannot have done it.
+  bool has_answer() const { return answered_ && (is_sent_ || !response_.succeeded()); }
+
+  bool needs_no_body() const { return has_answer() && response_.succeeded() && request_.ignores_body; }
 
   Result<IncomingResponse> outcome(CURLcode code) {
     if (refusal_) return *refusal_;
-    if (code == CURLE_OK && !answered_) return failure("request_failed", "the answer ends within its head");
+    if (code == CURLE_OK && !has_answer())
+      return failure("request_failed", answered_ ? "the answer came before the request had gone out whole"
+                                                 : "the answer ends within its head");
     if (code == CURLE_OK || has_enough_ || needs_no_body()) return std::move(response_);
 
     std::string reason = reason_[0] ? reason_.data() : curl_easy_strerror(code);
     if (has_stalled_) reason = fmt::format("no progress for {} ms", request_.progress_limit.count());
-    if (!answered_) return failure(has_stalled_ ? "timed_out" : kind_of(code), reason);
+    if (!has_answer()) return failure(has_stalled_ ? "timed_out" : kind_of(code), reason);
     if (response_.succeeded()) return failure("response_unreadable", reason);
     response_.body.clear();
     return std::move(response_);
@@ -281,7 +288,7 @@ class Transfer {
   std::size_t received_ = 0;
   curl_off_t bytes_moved_ = 0;
   Clock::time_point moved_ = Clock::now();
-  bool has_stalled_ = false, has_enough_ = false;
+  bool is_sent_ = false, has_stalled_ = false, has_enough_ = false;
   std::optional<std::unexpected<ServiceError>> refusal_;
 };
 

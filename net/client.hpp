@@ -71,8 +71,8 @@ struct IncomingResponse {
 
 // An answer that is no success always arrives with its status and headers; a body of it that breaks off is
 // empty. Failures, whose message says more and holds no header nor body:
-// - No answer came: "request_invalid" (a URL or a header that cannot be sent), "connect_failed" (name look-up
-//   and TLS too), "timed_out", "request_failed".
+// - No answer came, or a success before the whole request had gone out: "request_invalid" (a URL or a header
+//   that cannot be sent), "connect_failed" (name look-up and TLS too), "timed_out", "request_failed".
 // - A successful answer came, but not its body: "response_unreadable" (it broke off, or a time limit passed),
 //   "response_too_large", "aborted".
 Task<Result<IncomingResponse>> fetch(OutgoingRequest request);

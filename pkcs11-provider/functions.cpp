@@ -1,5 +1,8 @@
 // The library's face: the 68 functions of PKCS#11 2.40, and their list.
 #include <pthread.h>
+#include <unistd.h>
+
+#include <atomic>
 
 #include "foundation/crypto.hpp"
 #include "pkcs11-provider/pkcs11_provider.hpp"
@@ -8,10 +11,21 @@ namespace {
 
 using vezuz_izev::pkcs11_provider::Module;
 
-// Never destroyed: an application may still call while the process ends.
+// Never destroyed: an application may still call while the process ends. A forked child is an application of
+// its own, and begins with a new module: its parent's logins are not its to end, and its parent's lock may be
+// held by a thread that is not there.
 Module& the_module() {
-  static Module& module = *new Module;
-  return module;
+  struct OwnedModule {
+    const pid_t process = ::getpid();
+    Module module;
+  };
+  static std::atomic<OwnedModule*> current;
+
+  OwnedModule* found = current;
+  if (found && found->process == ::getpid()) return found->module;
+  auto fresh = std::make_unique<OwnedModule>();
+  if (current.compare_exchange_strong(found, fresh.get())) return fresh.release()->module;
+  return found->module;  // another thread was quicker
 }
 
 // A thread that is cancelled inside a destructor, where descriptors are closed, would end its whole program.

@@ -23,9 +23,10 @@ namespace {
 namespace fs = std::filesystem;
 using namespace vezuz_izev;
 
-// Longer than browsers allow a public authority's certificates. Of a root that the person has added they take
-// it, and each new root would have to be added to Firefox by hand.
-constexpr int VALID_DAYS = 3653;
+// Each new root would have to be added to Firefox by hand, so none depends on what this machine's clock said
+// when it was made. Browsers limit the time of public authorities' certificates only.
+constexpr const char* VALID_FROM = "20000101000000Z";
+constexpr const char* VALID_UNTIL = "99991231235959Z";  // the standard's way to say "without an end"
 
 struct Extension {
   int kind;
@@ -85,8 +86,8 @@ X509Certificate issue(const char* common_name, std::span<const Extension> extens
   if (!issuer) issuer = certificate.get();
 
   require(X509_set_issuer_name(certificate.get(), X509_get_subject_name(issuer)) &&
-          X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0) &&
-          X509_time_adj_ex(X509_getm_notAfter(certificate.get()), VALID_DAYS, 0, nullptr) &&
+          ASN1_TIME_set_string_X509(X509_getm_notBefore(certificate.get()), VALID_FROM) &&
+          ASN1_TIME_set_string_X509(X509_getm_notAfter(certificate.get()), VALID_UNTIL) &&
           X509_set_pubkey(certificate.get(), key));
 
   X509V3_CTX context;
@@ -153,13 +154,13 @@ Key read_key(const fs::path& path) {
   return Key(memory ? PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, nullptr) : nullptr);
 }
 
+// One that is not valid yet shows that the clock is behind, and will be good again.
 bool are_good(const fs::path& directory) {
   const auto root = read_certificate(directory / ROOT_CERTIFICATE_FILE);
   const auto localhost = read_certificate(directory / LOCALHOST_CERTIFICATE_FILE);
   const auto key = read_key(directory / LOCALHOST_KEY_FILE);
   return root && localhost && key && X509_verify(localhost.get(), X509_get0_pubkey(root.get())) == 1 &&
          X509_check_private_key(localhost.get(), key.get()) == 1 &&
-         X509_cmp_current_time(X509_get0_notBefore(localhost.get())) < 0 &&
          X509_cmp_current_time(X509_get0_notAfter(localhost.get())) > 0;
 }
 

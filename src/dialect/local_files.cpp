@@ -50,27 +50,37 @@ Result<> require_unchanged(const path& path, std::string_view as_read) {
   return {};
 }
 
-// A new file beside the one that it will replace; it is removed unless it has done so.
+// A new file beside the one that it will replace. It is removed unless it has done so, or is all there is.
 class Successor {
  public:
   explicit Successor(path target)
       : target_(std::move(target)), name_(target_.parent_path() / ".vezuz-izev.XXXXXX") {}
   ~Successor() {
-    if (file_.get() >= 0) ::unlink(name_.c_str());
+    if (is_spare_) ::unlink(name_.c_str());
   }
 
   // With both of these `errno` says why not.
   bool create_like(const RegularFile& old) {
     file_ = Descriptor(::mkostemp(name_.data(), O_CLOEXEC));
-    return file_.get() >= 0 && take_owner(old.status) && take_rights(old);
+    is_spare_ = file_.get() >= 0;
+    return is_spare_ && take_owner(old.status) && take_rights(old);
   }
   bool write(std::string_view content) {
     return write_all(file_.get(), content) && ::fsync(file_.get()) == 0;
   }
 
+  // For a target that nobody here has open: an office share lets no open file be replaced.
   Result<> take_over() {
-    if (::rename(name_.c_str(), target_.c_str()) != 0) return file_failure();
     file_.close();
+    if (!takes_name()) {
+      auto refused = file_failure();
+      // Some shares remove the old file before they refuse, and this one is then all there is.
+      is_spare_ = ::access(target_.c_str(), F_OK) == 0;
+      if (is_spare_) return refused;
+      if (!takes_name())
+        return failure("file_unusable", refused.error().message + "; the signed document is " + name_);
+    }
+    is_spare_ = false;
     ::fsync(Descriptor(::open(target_.parent_path().c_str(), O_RDONLY | O_CLOEXEC)).get());
     return {};
   }
@@ -95,10 +105,13 @@ class Successor {
     return status_.st_mode == old.status.st_mode || ::fchmod(file_.get(), old.status.st_mode & ALLPERMS) == 0;
   }
 
+  bool takes_name() const { return ::rename(name_.c_str(), target_.c_str()) == 0; }
+
   path target_;
   std::string name_;
   Descriptor file_;
   Status status_{};
+  bool is_spare_ = false;
 };
 
 // What reaches beyond the old end goes first, so that a full disk is met before an old byte is lost.
@@ -137,7 +150,9 @@ Result<> rewrite_now(const path& named, std::string_view as_read, std::string_vi
   const bool is_forbidden = !is_created && (errno == EACCES || errno == EPERM || errno == EROFS);
   if (!is_forbidden && !(is_created && successor.write(content))) return file_failure();
   if (auto unchanged = require_unchanged(target, as_read); !unchanged) return unchanged;
-  return is_created ? successor.take_over() : write_in_place(old->descriptor.get(), as_read.size(), content);
+  if (!is_created) return write_in_place(old->descriptor.get(), as_read.size(), content);
+  old->descriptor.close();
+  return successor.take_over();
 }
 
 }  // namespace

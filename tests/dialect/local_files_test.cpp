@@ -1,5 +1,6 @@
 #include "dialect/local_files.hpp"
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -7,6 +8,32 @@
 
 #include "tests/support/home.hpp"
 #include "tests/support/signing_setup.hpp"
+
+// An office share, played where this program renames a file over one that somebody holds open: the server
+// refuses. Some clients have removed the old file by then.
+namespace {
+
+enum class Share { none, refuses, removes_and_refuses };
+Share share = Share::none;
+int renames_while_a_colleague_reads = 0;  // on another machine
+
+bool is_open_here(const std::filesystem::path& file) {
+  std::error_code closed;  // the listing's own descriptor
+  return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
+    return std::filesystem::read_symlink(entry, closed) == file;
+  });
+}
+
+}  // namespace
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+  const bool is_held = renames_while_a_colleague_reads > 0 || (share != Share::none && is_open_here(to));
+  renames_while_a_colleague_reads -= is_held;
+  if (!is_held) return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+  if (share == Share::removes_and_refuses) ::unlink(to);
+  errno = EACCES;
+  return -1;
+}
 
 namespace vezuz_izev {
 namespace {
@@ -85,6 +112,29 @@ TEST_F(LocalFiles, keep_mode_owner_and_links_when_they_are_rewritten) {
 
   EXPECT_EQ(rewrite(home / "moved away.xml", "old", "new"), "done");
   EXPECT_EQ(read(home / "moved away.xml"), "new");
+}
+
+TEST_F(LocalFiles, are_never_lost_on_an_office_share) {
+  const auto file = home / "tờ khai.xml";
+  const auto rewrite_there = [&](Share kind, int refused_renames) {
+    share = kind;
+    renames_while_a_colleague_reads = refused_renames;
+    write(file, "old");
+    return rewrite(file, "old", "new");
+  };
+  for (const Share kind : {Share::refuses, Share::removes_and_refuses}) {
+    EXPECT_EQ(rewrite_there(kind, 0), "done");
+    EXPECT_EQ(read(file), "new");
+  }
+  EXPECT_EQ(rewrite_there(Share::refuses, 1), "Permission denied");
+  EXPECT_EQ(read(file), "old");
+  EXPECT_EQ(rewrite_there(Share::removes_and_refuses, 1), "done");
+  EXPECT_EQ(read(file), "new");
+  EXPECT_EQ(files_in(home), 1);
+
+  const std::string outcome = rewrite_there(Share::removes_and_refuses, 2);
+  EXPECT_EQ(read(outcome.substr(outcome.find('/'))), "new") << outcome;
+  share = Share::none;
 }
 
 // For a child process: an ordinary user, on a disk where no file grows beyond 1,000 bytes. It says the

@@ -36,6 +36,14 @@ TEST(Url, has_the_origin_that_browsers_see) {
   }
 }
 
+TEST(Url, tells_whether_it_leads_to_this_machine) {
+  for (const auto text : {"http://localhost:3000", "https://tsa.LOCALHOST", "http://127.1", "http://[0::1]/"})
+    EXPECT_TRUE(parse_url(text)->leads_to_this_machine()) << text;
+  for (const auto text : {"http://localhost.example", "http://notlocalhost", "http://127.0.0.1.example",
+                          "http://192.168.127.1", "http://[::2]"})
+    EXPECT_FALSE(parse_url(text)->leads_to_this_machine()) << text;
+}
+
 TEST(Url, refuses_what_browsers_refuse) {
   for (const auto text : {"",
                           "null",

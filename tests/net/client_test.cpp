@@ -55,10 +55,10 @@ class Service {
 };
 
 // Gives each request the next answer, byte for byte, or hangs up on it; a new connection takes the place of
-// the one before. Then it hangs up for good, or stays silent until the client does.
+// the one before. Then it hangs up for good, or stays silent until the client does, reading at once or late.
 class ScriptedService {
  public:
-  enum class Then { hangs_up, stays_silent };
+  enum class Then { hangs_up, stays_silent, reads_late };
   static constexpr char HANGS_UP[] = "hangs up";
 
   ScriptedService(std::vector<std::string> answers, Then then) {
@@ -66,7 +66,7 @@ class ScriptedService {
     url = "http://127.0.0.1:" + std::to_string(bound.port());
     thread_ = std::jthread([this, listening = bound.release(), answers = std::move(answers), then] {
       Descriptor client;
-      char request[4096];
+      char request[1 << 16];
       const auto is_asked = [&] {
         pollfd callers[]{{client.get(), POLLIN, 0}, {listening.get(), POLLIN, 0}};
         poll(callers, std::size(callers), -1);
@@ -74,9 +74,10 @@ class ScriptedService {
           client = Descriptor(accept(listening.get(), nullptr, nullptr));
           ++connections;
         }
-        if (recv(client.get(), request, sizeof request, 0) > 0) return true;
-        client.close();
-        return false;
+        const auto size = recv(client.get(), request, sizeof request, 0);
+        if (size > 0) received += static_cast<std::size_t>(size);
+        if (size <= 0) client.close();
+        return size > 0;
       };
       for (const std::string& answer : answers) {
         while (!is_asked()) continue;
@@ -85,12 +86,14 @@ class ScriptedService {
         else
           send(client.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
       }
-      while (then == Then::stays_silent && recv(client.get(), request, sizeof request, 0) > 0) continue;
+      if (then == Then::reads_late) std::this_thread::sleep_for(1500ms);
+      while (then != Then::hangs_up && client.get() >= 0 && is_asked()) continue;
     });
   }
 
   std::string url;
   std::atomic<int> connections = 0;
+  std::atomic<std::size_t> received = 0;
 
  private:
   std::jthread thread_;
@@ -185,6 +188,44 @@ TEST(OutgoingRequests, tell_no_answer_from_a_body_that_does_not_come) {
     request.url = service.url;
     EXPECT_EQ(told(fetch_now(request)), expected) << answer;
   }
+}
+
+// Or half a declaration would count as handed in. What a service refuses, it need not have read.
+TEST(OutgoingRequests, succeed_only_when_they_have_gone_out_whole) {
+  using enum ScriptedService::Then;
+  const std::string large(16 << 20, 'x');  // more than the system takes before the other side reads
+  const auto empty = [](std::string status) { return "HTTP/1.1 " + status + "\r\ncontent-length: 0\r\n"; };
+  const struct {
+    std::string answer;
+    ScriptedService::Then then;
+    std::string expected;
+    bool ignores_body = true;
+  } cases[] = {
+      {empty("200 OK"), hangs_up, "request_failed"},
+      {empty("200 OK"), hangs_up, "request_failed", false},
+      {empty("200 OK") + "connection: close\r\n", stays_silent, "request_failed"},
+      {empty("200 OK"), reads_late, "200 OK|"},
+      {empty("413 Too Large"), stays_silent, "413 Payload Too Large|"},
+  };
+  for (const auto& [answer, then, expected, ignores_body] : cases) {
+    const ScriptedService service({answer + "\r\n"}, then);
+    const auto got = fetch_now(
+        {.url = service.url, .form = {{.name = "file", .data = large}}, .ignores_body = ignores_body});
+    EXPECT_EQ(told(got), expected) << answer << ignores_body;
+    if (then == reads_late) EXPECT_TRUE(testing::wait_until([&] { return service.received > large.size(); }));
+  }
+}
+
+// The company's proxy would read the passwords, and look for the service on its own machine.
+TEST(OutgoingRequests, to_this_machine_pass_by_the_proxy) {
+  Service service;
+  const ScriptedService proxy({"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nproxy"},
+                              ScriptedService::Then::hangs_up);
+  setenv("http_proxy", proxy.url.c_str(), 1);
+  for (const std::string host : {"127.0.0.1", "localhost", "tsa.localhost"})
+    EXPECT_EQ(told(service.ask({.url = service.url("a", host)})), "200 OK|GET a\n") << host;
+  EXPECT_EQ(told(service.ask({.url = "http://outside.example/"})), "200 OK|proxy");
+  unsetenv("http_proxy");
 }
 
 TEST(OutgoingRequests, of_a_series_share_one_connection) {

@@ -27,6 +27,11 @@ class Library : public AgentTest {
     const auto get_list = reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"));
     ASSERT_EQ(get_list(nullptr), CKR_ARGUMENTS_BAD);
     ASSERT_EQ(get_list(&functions), CKR_OK);
+
+    // The library remembers for a second what was plugged in, and one process runs all of these tests.
+    static const testing::Identity identity = testing::make_identity();
+    agent.token = agent.backend->plug_in(identity);
+    agent.notice_tokens();
   }
 
   CK_SESSION_HANDLE open_logged_in() {
@@ -96,18 +101,56 @@ TEST_F(Library, finishes_the_call_of_a_thread_that_is_cancelled) {
   EXPECT_EQ(functions->C_Finalize(nullptr), CKR_OK);
 }
 
-TEST_F(Library, does_not_crash_a_program_that_finalises_it_from_an_exit_handler) {
-  ASSERT_EQ(functions->C_Initialize(nullptr), CKR_OK);
-  open_logged_in();
-  const pid_t ending = fork();
-  if (ending == 0) {
-    OPENSSL_cleanup();  // OpenSSL's own handler has run before
-    functions->C_Finalize(nullptr);
-    _exit(0);
+// The exit status of a child that does this.
+int status_of_child(const std::function<void()>& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);  // one that waits for ever fails the test, and does not outlive it
+    work();
+    _exit(::testing::Test::HasFailure());
   }
   int status = -1;
-  waitpid(ending, &status, 0);
-  EXPECT_EQ(status, 0);
+  waitpid(child, &status, 0);
+  return status;
+}
+
+TEST_F(Library, does_not_crash_a_program_that_finalises_it_from_an_exit_handler) {
+  EXPECT_EQ(status_of_child([&] {
+              functions->C_Initialize(nullptr);
+              open_logged_in();
+              OPENSSL_cleanup();  // OpenSSL's own handler has run before
+              functions->C_Finalize(nullptr);
+            }),
+            0);
+}
+
+// Programs finalise the module when they end, and so do the children that they have forked.
+TEST_F(Library, is_new_in_a_child_and_leaves_the_parents_login_alone) {
+  ASSERT_EQ(functions->C_Initialize(nullptr), CKR_OK);
+  const CK_SESSION_HANDLE session = open_logged_in();
+  CK_MECHANISM mechanism{CKM_SHA256_RSA_PKCS};
+  Bytes data = copy_bytes(as_bytes(Application::DATA)), signature(256);
+  CK_ULONG size = signature.size();
+  const auto sign = [&] {
+    functions->C_SignInit(session, &mechanism, PRIVATE_KEY_OBJECT_HANDLE);
+    return functions->C_Sign(session, data.data(), data.size(), signature.data(), &size);
+  };
+
+  agent.user->follow([](const ConfirmationRequest&) { return std::nullopt; });
+  std::jthread signing([&] { EXPECT_EQ(sign(), CKR_OK); });
+  ASSERT_TRUE(agent.user->wait_for_dialogs(1));
+  EXPECT_EQ(status_of_child([&] {  // while that thread holds the module's lock
+              EXPECT_EQ(functions->C_Finalize(nullptr), CKR_CRYPTOKI_NOT_INITIALIZED);
+              EXPECT_EQ(functions->C_Initialize(nullptr), CKR_OK);
+              EXPECT_EQ(functions->C_CloseSession(session), CKR_SESSION_HANDLE_INVALID);
+              EXPECT_EQ(functions->C_Finalize(nullptr), CKR_OK);
+            }),
+            0);
+  agent.user->answer(agent.user->dialogs().at(0).id, testing::approval());
+  signing.join();
+
+  agent.user->follow([](const ConfirmationRequest&) { return testing::approval(); });
+  EXPECT_EQ(sign(), CKR_OK);
   EXPECT_EQ(functions->C_Finalize(nullptr), CKR_OK);
 }
 

@@ -1,12 +1,14 @@
 #include "startup/local_trust.hpp"
 
 #include <fcntl.h>
+#include <openssl/pem.h>
 #include <sys/file.h>
 
 #include <future>
 
 #include "async/process.hpp"
 #include "foundation/descriptor.hpp"
+#include "foundation/owned.hpp"
 #include "tests/support/home.hpp"
 
 namespace vezuz_izev {
@@ -74,18 +76,33 @@ TEST_F(LocalTrust, files_are_made_once_for_the_loopback_names_and_only_their_use
   EXPECT_EQ(std::distance(fs::directory_iterator(bundle.parent_path()), {}), 1) << "old files stayed";
 }
 
-// Whoever starts the agent without the tool would find its ports dead one day.
-TEST_F(LocalTrust, files_last_for_years_and_are_made_anew_once_they_have_ended) {
+// An empty battery, or a first start before the time is set: Firefox would have to be told of a new root.
+TEST_F(LocalTrust, files_do_not_depend_on_what_the_clock_says) {
   make_files();
-  const std::string key = bundle / "localhost.key.pem", certificate = bundle / "localhost.cert.pem";
-  for (const std::string& file : {certificate, root.native()})
-    EXPECT_EQ(run({"openssl", "x509", "-in", file, "-noout", "-checkend", "300000000"}).exit_code, 0) << file;
+  const fs::path certificate = bundle / "localhost.cert.pem";
+  for (const char* seconds : {"1000000000", "4102444800"}) {  // 2001, 2100
+    const auto verdict = run({"openssl", "verify", "-attime", seconds, "-CAfile", root, certificate});
+    EXPECT_EQ(verdict.exit_code, 0) << seconds << verdict.error_output;
+  }
 
-  const auto outcome =
-      run({"openssl", "x509", "-in", certificate, "-signkey", key, "-days", "0", "-out", root});
-  EXPECT_EQ(outcome.exit_code, 0) << outcome.error_output;
-  fs::copy_file(root, certificate, fs::copy_options::overwrite_existing);
-  const auto ended = read(root);
+  // Earlier versions' files ended.
+  const auto older_files = [&](const char* from, const char* until) {
+    const Owned<BIO, BIO_free> pem(BIO_new_file(certificate.c_str(), "r"));
+    const Owned<BIO, BIO_free> key_pem(BIO_new_file((bundle / "localhost.key.pem").c_str(), "r"));
+    const Owned<X509, X509_free> older(PEM_read_bio_X509(pem.get(), nullptr, nullptr, nullptr));
+    const Owned<EVP_PKEY, EVP_PKEY_free> key(
+        PEM_read_bio_PrivateKey(key_pem.get(), nullptr, nullptr, nullptr));
+    ASN1_TIME_set_string_X509(X509_getm_notBefore(older.get()), from);
+    ASN1_TIME_set_string_X509(X509_getm_notAfter(older.get()), until);
+    X509_sign(older.get(), key.get(), EVP_sha256());
+    for (const fs::path& file : {certificate, root})
+      PEM_write_bio_X509(Owned<BIO, BIO_free>(BIO_new_file(file.c_str(), "w")).get(), older.get());
+    return read(root);
+  };
+  const std::string not_yet_valid = older_files("20900101000000Z", "21000101000000Z");
+  make_files();
+  EXPECT_EQ(read(root), not_yet_valid) << "good files were replaced while the clock was behind";
+  const std::string ended = older_files("20100101000000Z", "20200101000000Z");
   make_files();
   EXPECT_NE(read(root), ended);
 }
