@@ -60,6 +60,27 @@ TEST_F(PortsOfOthers, are_served_as_soon_as_they_are_free) {
   }
 }
 
+// Shares can be asked for only then.
+TEST_F(PortsOfOthers, hold_up_what_an_endpoint_keeps_while_it_serves) {
+  std::vector<BoundSocket> neighbours;
+  for (const char* address : {"127.0.0.1", "::1"})
+    neighbours.push_back(BoundSocket::open(address, 1001).value());
+  std::atomic<int> kept = 0;
+  const auto keep = [&](auto&) {
+    ++kept;
+    return std::shared_ptr<std::atomic<int>>(&kept, [](auto* count) { --*count; });
+  };
+  Runtime runtime;
+  Endpoints endpoints(
+      {{{.ports = {1001}, .rules = [](auto&) { return ListenerRules{}; }, .begin_serving = keep}}}, 10ms);
+  ASSERT_TRUE(runtime.run(endpoints.start()));
+  EXPECT_EQ(kept, 0);
+  neighbours.clear();
+  EXPECT_TRUE(testing::wait_until([&] { return kept == 1; }));
+  runtime.run(endpoints.stop());
+  EXPECT_EQ(kept, 0);
+}
+
 // Three endpoints: one that starts, one whose port is taken, and one that fails in the way the test wants.
 struct PlayedEndpoints {
   const std::uint16_t working_port = free_port(), taken_port = free_port();
