@@ -18,8 +18,6 @@
 namespace vezuz_izev {
 namespace {
 
-using Listeners = std::map<std::uint64_t, std::uint16_t>;
-
 Descriptor open_kernel_tables() {
   return Descriptor(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
 }
@@ -74,10 +72,11 @@ void for_each_local_listener(Take take) {
 
 }  // namespace
 
-Listeners local_listeners() {
-  Listeners listeners;
-  for_each_local_listener(
-      [&](const inet_diag_msg& socket, std::uint16_t port) { listeners.emplace(socket.idiag_inode, port); });
+std::map<std::uint64_t, LocalListener> local_listeners() {
+  std::map<std::uint64_t, LocalListener> listeners;
+  for_each_local_listener([&](const inet_diag_msg& socket, std::uint16_t port) {
+    listeners.emplace(socket.idiag_inode, LocalListener{port, socket.idiag_uid});
+  });
   return listeners;
 }
 

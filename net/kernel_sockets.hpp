@@ -13,8 +13,13 @@
 // TCP sockets as the kernel knows them, by their inodes, and whose they are.
 namespace vezuz_izev {
 
-// Those that take calls to 127.0.0.1 or localhost, with their ports. Empty where the kernel does not tell.
-std::map<std::uint64_t, std::uint16_t> local_listeners();
+struct LocalListener {
+  std::uint16_t port;
+  uid_t user;
+};
+
+// Those that take calls to 127.0.0.1 or localhost. Empty where the kernel does not tell.
+std::map<std::uint64_t, LocalListener> local_listeners();
 
 // Whose program takes the calls to that port of 127.0.0.1, or else of ::1. None where nobody listens, or the
 // kernel does not tell.

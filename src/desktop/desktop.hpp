@@ -39,7 +39,7 @@ struct UiStartInputs {
   std::shared_ptr<RemoteSharingState> remote_sharing;
   RgbaImage icon;
   bool viri_driver_enabled = true;                         // for the threads that watch the tokens
-  std::set<std::uint16_t> required_ports;                  // other programs that listen there are shown
+  std::function<std::set<std::uint16_t>()> taken_ports;    // where given, who listens there is shown
   std::optional<StagedUpdate> staged_update;               // offered at once
   std::optional<std::filesystem::path> update_state_path;  // where given, a newer release is looked for
 };

@@ -15,16 +15,21 @@ bool draw_conflicts(const PortConflicts& conflicts, bool can_be_stopped) {
   const Card card({.fill = palette::CONFLICT_CARD, .stroke = palette::CONFLICT_CARD_STROKE});
   text("CẢNH BÁO XUNG ĐỘT CỔNG", {.size = 17, .face = Face::bold, .colour = palette::CONFLICT_HEADING});
   text("Các tiến trình dưới đây đang chiếm cổng cần thiết của ứng dụng:");
-  for (const auto& [port, pid, command] : conflicts)
-    text(fmt::format("• {} (PID {}) — cổng {}", displayable_line(command), pid, port),
+  bool some_can_be_ended = false;
+  for (const auto& [port, pid, command] : conflicts) {
+    const std::string name = displayable_line(command);
+    text(pid == 0 ? fmt::format("• Chương trình của người dùng {} — cổng {}", name, port)
+                  : fmt::format("• {} (PID {}) — cổng {}", name, pid, port),
          {.colour = palette::CONFLICT_TEXT});
+    some_can_be_ended |= pid != 0;
+  }
   space(8);
   return button(FORCE_STOP_BUTTON, "BẮT BUỘC DỪNG",
                 {.fill = palette::ACTION_RED,
                  .text_size = 15,
                  .height = 40,
                  .width = pt(170),
-                 .enabled = can_be_stopped});
+                 .enabled = can_be_stopped && some_can_be_ended});
 }
 
 Result<std::filesystem::path> own_executable() {

@@ -1,8 +1,11 @@
 #include "desktop/port_conflicts.hpp"
 
 #include <pthread.h>
+#include <pwd.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
+#include <array>
 #include <condition_variable>
 #include <csignal>
 #include <thread>
@@ -23,21 +26,35 @@ std::string command_of(const std::filesystem::path& process) {
   return valid_utf8(trim(read_file(process / "comm").value_or("")));
 }
 
+std::string name_of(uid_t user) {
+  std::array<char, 4096> texts;
+  passwd entry{};
+  passwd* found = nullptr;
+  getpwuid_r(user, &entry, texts.data(), texts.size(), &found);
+  return found ? valid_utf8(found->pw_name) : std::to_string(user);
+}
+
 PortConflicts find_conflicts(const Ports& ports) {
   auto listeners = local_listeners();
-  std::erase_if(listeners, [&](const auto& listener) { return !ports.contains(listener.second); });
+  std::erase_if(listeners, [&](const auto& listener) { return !ports.contains(listener.second.port); });
   for (const std::uint64_t own : sockets_of("/proc/self")) listeners.erase(own);
 
   PortConflicts conflicts;
   if (listeners.empty()) return conflicts;
+  std::set<std::uint64_t> named;
   std::error_code ignored;
   for (const auto& process : std::filesystem::directory_iterator("/proc", ignored)) {
     const auto pid = parse_decimal<std::uint32_t>(process.path().filename().native());
     if (!pid) continue;
     for (const std::uint64_t socket : sockets_of(process))
-      if (const auto listener = listeners.find(socket); listener != listeners.end())
-        conflicts.insert({listener->second, *pid, command_of(process)});
+      if (const auto listener = listeners.find(socket); listener != listeners.end()) {
+        conflicts.insert({listener->second.port, *pid, command_of(process)});
+        named.insert(socket);
+      }
   }
+  for (const auto& [socket, listener] : listeners)
+    if (!named.contains(socket) && listener.user != geteuid())
+      conflicts.insert({listener.port, 0, name_of(listener.user)});
   return conflicts;
 }
 
@@ -55,17 +72,20 @@ struct PortWatch::State {
   PortConflicts conflicts;
 };
 
-PortWatch::PortWatch(Ports ports, std::function<void()> changed, std::chrono::milliseconds interval)
+PortWatch::PortWatch(std::function<Ports()> taken_ports, std::function<void()> changed,
+                     std::chrono::milliseconds interval)
     : state_(std::make_shared<State>()) {
-  std::thread([state = state_, ports = std::move(ports), changed = std::move(changed), interval] {
+  std::thread([state = state_, taken_ports = std::move(taken_ports), changed = std::move(changed), interval] {
     pthread_setname_np(pthread_self(), "port-watch");
-    while (true) {
+    std::unique_lock lock(state->mutex);
+    while (!state->closed) {
+      const Ports ports = taken_ports();
+      lock.unlock();
       const PortConflicts found = find_conflicts(ports);
-      std::unique_lock lock(state->mutex);
+      lock.lock();
       if (!state->closed && std::exchange(state->conflicts, found) != found) changed();
       state->told.wait_for(lock, interval, [&] { return state->closed || state->paused; });
       state->told.wait(lock, [&] { return state->closed || !state->paused; });
-      if (state->closed) return;
     }
   }).detach();
 }

@@ -15,18 +15,18 @@ using Ports = std::set<std::uint16_t>;
 
 struct PortConflict {
   std::uint16_t port;
-  std::uint32_t pid;
-  std::string command;
+  std::uint32_t pid;    // 0 for a program of another user, of which the kernel tells no more than whose it is
+  std::string command;  // or that user's name
 
   auto operator<=>(const PortConflict&) const = default;
 };
 using PortConflicts = std::set<PortConflict>;
 
-// Looks at the ports again and again, on a thread of its own.
+// Looks again and again who listens on the ports that `taken_ports` names, on a thread of its own.
 class PortWatch {
  public:
-  // `changed` is called on that thread, and never once the destructor has returned.
-  PortWatch(Ports ports, std::function<void()> changed,
+  // Both are called on that thread, and never once the destructor has returned.
+  PortWatch(std::function<Ports()> taken_ports, std::function<void()> changed,
             std::chrono::milliseconds interval = std::chrono::seconds(2));
   ~PortWatch();
   PortWatch(const PortWatch&) = delete;

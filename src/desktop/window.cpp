@@ -327,7 +327,8 @@ Result<UiEnding> run_native_ui(UiStartInputs inputs) {
   inputs.commands->set_waker(EventWait::wake);
   app.token_monitor->request_repaint = [commands = inputs.commands] { commands->wake(); };
   start_watching_tokens(inputs, app.token_monitor);
-  app.port_watch.emplace(inputs.required_ports, [commands = inputs.commands] { commands->wake(); });
+  if (inputs.taken_ports)
+    app.port_watch.emplace(inputs.taken_ports, [commands = inputs.commands] { commands->wake(); });
   app.update_ready = inputs.staged_update;
   app.show_update_dialog = app.update_ready.has_value();
   if (inputs.update_state_path) look_for_update(app, *inputs.update_state_path);

@@ -117,7 +117,7 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
                                      .remote_sharing = remote_sharing,
                                      .icon = std::move(*icon),
                                      .viri_driver_enabled = config.viri_driver_enabled,
-                                     .required_ports = endpoints.required_ports(),
+                                     .taken_ports = [&endpoints] { return endpoints.taken_ports(); },
                                      .staged_update = staged_update,
                                      .update_state_path = update_state_path});
   activation.request_stop();  // whoever starts the agent from now on wants a new one

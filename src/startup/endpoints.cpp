@@ -1,5 +1,7 @@
 #include "startup/endpoints.hpp"
 
+#include <fmt/format.h>
+
 #include <ranges>
 
 #include "api/api.hpp"
@@ -36,27 +38,6 @@ EndpointRow minvoice_hub(MinvoiceFlavor flavor, const EndpointInputs& inputs) {
           .failure_prefix = "could not start D-Erazado compatibility endpoint: "};
 }
 
-Result<EndpointHandle> serve(const EndpointRow& row, const EndpointTable& table,
-                             const asio::any_io_executor& executor) {
-  auto rules = row.rules(executor);
-  if (!rules) return pass_on(rules);
-  rules->is_known = table.is_known;
-
-  std::optional<TlsIdentity> identity;
-  if (row.tls) {
-    auto loaded = TlsIdentity::from_files(row.tls->certificate, row.tls->private_key);
-    if (!loaded) return pass_on(loaded);
-    identity = std::move(*loaded);
-  }
-  auto sockets = row.listening == Listening::on_first_free_port
-                     ? bind_first_free_port(row.name, row.ports)
-                     : bind_every_free_address(row.name, row.ports);
-  if (!sockets) return pass_on(sockets);
-  EndpointHandle handle(executor, std::move(*sockets), *rules, identity);
-  if (row.kept_while_serving) handle.keep_while_serving(row.kept_while_serving(executor));
-  return handle;
-}
-
 }  // namespace
 
 EndpointTable endpoint_table(const EndpointInputs& inputs) {
@@ -69,7 +50,7 @@ EndpointTable endpoint_table(const EndpointInputs& inputs) {
                .ports = {PAIRING_PORT},
                .rules = [sharing](auto&) { return pairing_rules(sharing); },
                .failure_prefix = "could not start remote token pairing endpoint: ",
-               .kept_while_serving =
+               .begin_serving =
                    [sharing](auto& executor) { return std::make_shared<PairingReady>(sharing, executor); }},
               {.name = "main API",
                .ports = {config.api_port},
@@ -83,14 +64,14 @@ EndpointTable endpoint_table(const EndpointInputs& inputs) {
                .failure_prefix = "could not start EPayment247 compatibility endpoint: ",
                .wanted = tls.has_value(),
                .tls = tls,
-               .listening = Listening::on_every_free_address},
+               .listening = Listening::on_every_port},
               {.name = "VNPT",
                .ports = {VNPT_PORT},
                .rules = [service](auto&) { return vnpt_rules(service); },
                .failure_prefix = "could not start VNPT compatibility endpoint: ",
                .wanted = tls.has_value(),
                .tls = tls,
-               .listening = Listening::on_every_free_address},
+               .listening = Listening::on_every_port},
               {.name = "VIRI legacy",
                .ports = config.viri_legacy_ports,
                .rules = [service](auto&) { return viri_legacy_rules(service); },
@@ -142,47 +123,69 @@ EndpointTable endpoint_table(const EndpointInputs& inputs) {
   };
 }
 
-std::set<std::uint16_t> Endpoints::required_ports() const {
-  std::set<std::uint16_t> required;
-  for (const EndpointRow& row : table_.rows) {
-    if (!row.wanted) continue;
-    const auto endpoint = started_.find(&row);
-    for (const std::uint16_t port : row.ports) {
-      required.insert(port);
-      // Nobody looks behind the port that answers.
-      if (row.listening == Listening::on_first_free_port && endpoint != started_.end() &&
-          endpoint->second.listens_on(port))
-        break;
-    }
+Result<> Endpoints::start_one(const EndpointRow& row, const asio::any_io_executor& executor) {
+  if (row.ports.empty())
+    return failure("invalid_input", fmt::format("at least one {} port is required", row.name));
+  auto rules = row.rules(executor);
+  if (!rules) return pass_on(rules);
+  rules->is_known = table_.is_known;
+
+  std::optional<TlsIdentity> identity;
+  if (row.tls) {
+    auto loaded = TlsIdentity::from_files(row.tls->certificate, row.tls->private_key);
+    if (!loaded) return pass_on(loaded);
+    identity = std::move(*loaded);
   }
-  return required;
+  EndpointHandle& endpoint = started_->endpoints.emplace_back(
+      executor, row.ports, row.listening, std::move(*rules), std::move(identity), row.begin_serving);
+  auto listening = endpoint.listen();
+  if (!listening && listening.error().code == "address_in_use" && row.taken_port == TakenPort::awaited)
+    return {};
+  return listening;
+}
+
+Task<> Endpoints::keep_listening(std::weak_ptr<Started> started, Milliseconds between_tries) {
+  while (true) {
+    co_await sleep_for(between_tries);
+    const auto kept = started.lock();
+    if (!kept) co_return;
+    std::lock_guard lock(kept->mutex);
+    for (EndpointHandle& endpoint : kept->endpoints) std::ignore = endpoint.listen();
+  }
 }
 
 Task<std::expected<void, std::string>> Endpoints::start() {
   const auto executor = co_await asio::this_coro::executor;
   for (const EndpointRow& row : table_.rows) {
     if (!row.wanted) continue;
-    auto handle = serve(row, table_, executor);
-    if (handle) {
-      started_.emplace(&row, std::move(*handle));
-      continue;
+    if (const auto started = start_one(row, executor); !started) {
+      co_await stop();
+      co_return std::unexpected(row.failure_prefix + started.error().message);
     }
-    if (handle.error().code == "address_in_use" && row.taken_port == TakenPort::passed_over) continue;
-
-    co_await stop();
-    co_return std::unexpected(row.failure_prefix + handle.error().message);
   }
+  spawn(runtime_of(executor), keep_listening(started_, between_tries_));
   co_return std::expected<void, std::string>();
 }
 
 Task<> Endpoints::stop() {
+  std::vector<EndpointHandle> endpoints;
+  {
+    std::lock_guard lock(started_->mutex);
+    endpoints.swap(started_->endpoints);
+  }
   const auto executor = co_await asio::this_coro::executor;
   std::vector<TaskHandle> stopping;
-  for (const EndpointRow& row : std::views::reverse(table_.rows))
-    if (const auto endpoint = started_.find(&row); endpoint != started_.end())
-      stopping.push_back(spawn(executor, endpoint->second.stop()));
+  for (EndpointHandle& endpoint : std::views::reverse(endpoints))
+    stopping.push_back(spawn(executor, endpoint.stop()));
   for (TaskHandle& task : stopping) co_await task.finished().wait();
-  started_.clear();
+}
+
+std::set<std::uint16_t> Endpoints::taken_ports() const {
+  std::lock_guard lock(started_->mutex);
+  std::set<std::uint16_t> taken;
+  for (const EndpointHandle& endpoint : started_->endpoints)
+    taken.insert(endpoint.taken_ports().begin(), endpoint.taken_ports().end());
+  return taken;
 }
 
 }  // namespace vezuz_izev

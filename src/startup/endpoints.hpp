@@ -1,7 +1,5 @@
 #pragma once
 
-#include <set>
-
 #include "signing/service.hpp"
 #include "startup/command_line.hpp"
 #include "startup/listeners.hpp"
@@ -18,14 +16,10 @@ struct EndpointInputs {
   std::shared_ptr<RemoteSharingState> remote_sharing;
 };
 
-enum class Listening {
-  on_first_free_port,     // pages try the ports in turn, up to the one that answers
-  on_every_free_address,  // pages call whichever they like
-};
-
+// What is done while another program has the port on 127.0.0.1.
 enum class TakenPort {
-  passed_over,  // the endpoint stays off, and the window names who has the port
-  fatal,
+  awaited,  // the window names who has it
+  fatal,    // the agent does not start
 };
 
 // All that makes an endpoint.
@@ -37,8 +31,8 @@ struct EndpointRow {
   bool wanted = true;
   std::optional<LocalhostTlsPair> tls = std::nullopt;
   Listening listening = Listening::on_first_free_port;
-  TakenPort taken_port = TakenPort::passed_over;
-  std::function<std::shared_ptr<void>(const asio::any_io_executor&)> kept_while_serving = nullptr;
+  TakenPort taken_port = TakenPort::awaited;
+  BeginServing begin_serving = nullptr;
 };
 
 struct EndpointTable {
@@ -50,18 +44,28 @@ EndpointTable endpoint_table(const EndpointInputs& inputs);
 
 class Endpoints {
  public:
-  explicit Endpoints(EndpointTable table) : table_(std::move(table)) {}
+  explicit Endpoints(EndpointTable table, Milliseconds between_tries = std::chrono::seconds(2))
+      : table_(std::move(table)), between_tries_(between_tries) {}
 
-  // Done when every endpoint answers. An error is the whole text for people.
+  // Done when the endpoints answer wherever nobody else does. From then on, what others had is taken as soon
+  // as it is free. An error is the whole text for people.
   Task<std::expected<void, std::string>> start();
   Task<> stop();  // the last one is told first; they end side by side
 
-  // Where pages and programs look for the endpoints that are wanted.
-  std::set<std::uint16_t> required_ports() const;
+  // Those that other programs keep from us now.
+  std::set<std::uint16_t> taken_ports() const;
 
  private:
+  struct Started {
+    std::mutex mutex;
+    std::vector<EndpointHandle> endpoints;
+  };
+  static Task<> keep_listening(std::weak_ptr<Started> started, Milliseconds between_tries);
+  Result<> start_one(const EndpointRow& row, const asio::any_io_executor& executor);
+
   EndpointTable table_;
-  std::map<const EndpointRow*, EndpointHandle> started_;
+  Milliseconds between_tries_;
+  std::shared_ptr<Started> started_ = std::make_shared<Started>();
 };
 
 }  // namespace vezuz_izev

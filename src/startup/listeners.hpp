@@ -1,39 +1,49 @@
 #pragma once
 
-#include <span>
+#include <map>
+#include <set>
 
 #include "net/server.hpp"
 
-// Sockets for the endpoints, and the servers on them.
+// Where an endpoint is found, and the servers there.
 namespace vezuz_izev {
 
-// For dialects whose pages try every address: the IPv6 loopback address, then the IPv4 one, of each port in
-// turn. Takes all that are free; fails with "address_in_use" when none is. `endpoint` names it in the message
-// about an empty list.
-Result<std::vector<BoundSocket>> bind_every_free_address(std::string_view endpoint,
-                                                         std::span<const std::uint16_t> ports);
+enum class Listening {
+  on_first_free_port,  // pages try the ports in turn, up to the one that answers
+  on_every_port,       // pages call whichever they like
+};
 
-// For dialects whose pages look for the one port that answers: the first free port, on 127.0.0.1 only.
-Result<std::vector<BoundSocket>> bind_first_free_port(std::string_view endpoint,
-                                                      std::span<const std::uint16_t> ports);
+// Makes what an endpoint keeps from the moment that it can be reached until it is told to stop.
+using BeginServing = std::function<std::shared_ptr<void>(const asio::any_io_executor&)>;
 
-// The servers of one endpoint, one for each of its sockets. Letting go of them shuts them down in the
-// background.
+// One endpoint on its ports. Browsers look for `localhost` on ::1 and then on 127.0.0.1, so each port is
+// served on both: who had only one of them would get what is meant for the other. Letting go of it shuts the
+// servers down in the background.
 class EndpointHandle {
  public:
-  EndpointHandle(const asio::any_io_executor& executor, std::vector<BoundSocket> sockets,
-                 const ListenerRules& rules, const std::optional<TlsIdentity>& identity = std::nullopt);
+  EndpointHandle(asio::any_io_executor executor, std::vector<std::uint16_t> ports, Listening listening,
+                 ListenerRules rules, std::optional<TlsIdentity> identity, BeginServing begin_serving);
 
-  bool listens_on(std::uint16_t port) const;
+  // Serves every address that is free by now, and may be called again for the others. Fails with the reason
+  // why a port is not served on 127.0.0.1, "address_in_use" for one; without ::1 that one serves alone.
+  Result<> listen();
 
-  // Let go when the endpoint is told to stop, before anything is waited for.
-  void keep_while_serving(std::shared_ptr<void> kept) { kept_ = std::move(kept); }
+  // Those of which other programs had an address when `listen` was last called.
+  const std::set<std::uint16_t>& taken_ports() const { return taken_ports_; }
 
   // Tells every server first and then waits for all; one that does not listen is ended after `patience`.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));
 
  private:
-  std::vector<HttpServer> servers_;
+  asio::any_io_executor executor_;
+  std::vector<std::uint16_t> ports_;
+  Listening listening_;
+  ListenerRules rules_;
+  std::optional<TlsIdentity> identity_;
+  BeginServing begin_serving_;
+
+  std::map<std::pair<std::uint16_t, std::string_view>, HttpServer> servers_;  // by port and address
+  std::set<std::uint16_t> taken_ports_;
   std::shared_ptr<void> kept_;
 };
 

@@ -55,11 +55,13 @@ TEST_F(CtHub, a_request_without_an_origin_is_the_portal) {
 }
 
 // As Chromium and Firefox send a link, an image, and a website whose address the person typed and that sends
-// them on to us. A page that another one proposes to fetch ahead looks like that too.
+// them on to us. A page that another one proposes to fetch ahead looks like that too. The last one fetches
+// the certificate that, as a website's own says, has issued it.
 TEST_F(CtHub, takes_no_website_for_the_portal_because_it_sends_no_origin) {
   for (const HttpHeaders& headers : {HttpHeaders{{"Sec-Fetch-Site", "cross-site"}},
                                      {{"Sec-Fetch-Site", "same-origin"}},
-                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Fetch-Mode", "navigate"}}})
+                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Fetch-Mode", "navigate"}},
+                                     {{"Sec-Fetch-Site", "none"}, {"Sec-Fetch-Mode", "no-cors"}}})
     for (const char* path : {GET_CERT, SIGN_XML}) {
       const auto response = listener.request("GET", path, headers);
       EXPECT_EQ(verdict(response), "500 website Origin is invalid") << path;

@@ -80,7 +80,8 @@ TEST_F(PortCheck, names_other_programs_on_the_required_ports_until_they_go) {
   Occupant occupant, bystander;
   const Listener own;
   std::atomic<int> changes = 0;
-  PortWatch watch({occupant.conflict.port, own.port}, [&] { ++changes; }, 10ms);
+  PortWatch watch([ports = Ports{occupant.conflict.port, own.port}] { return ports; }, [&] { ++changes; },
+                  10ms);
   ASSERT_TRUE(wait_until([&] { return changes == 1; }));
   EXPECT_EQ(watch.conflicts(), PortConflicts{occupant.conflict});
 
@@ -101,9 +102,19 @@ TEST_F(PortCheck, names_only_who_takes_calls_to_this_machine) {
   for (const Occupant& occupant : occupants) ports.insert(occupant.conflict.port);
 
   std::atomic<bool> changed = false;
-  const PortWatch watch(ports, [&] { changed = true; });
+  const PortWatch watch([&] { return ports; }, [&] { changed = true; });
   ASSERT_TRUE(wait_until([&] { return changed.load(); }));
   EXPECT_EQ(watch.conflicts(), in_the_way);
+}
+
+TEST_F(PortCheck, names_other_users_whose_programs_it_may_not_see) {
+  const Occupant roots("::1");
+  if (geteuid() != 0 || seteuid(1234) != 0) GTEST_SKIP() << "only root can play several users";
+  std::atomic<bool> changed = false;
+  const PortWatch watch([&] { return Ports{roots.conflict.port}; }, [&] { changed = true; });
+  EXPECT_TRUE(wait_until([&] { return changed.load(); }));
+  EXPECT_EQ(watch.conflicts(), (PortConflicts{{roots.conflict.port, 0, "root"}}));
+  EXPECT_EQ(seteuid(0), 0);
 }
 
 TEST_F(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {

@@ -34,8 +34,10 @@ TEST_F(Frames, offer_an_update_behind_every_approval_and_again_from_the_footer) 
 }
 
 TEST_F(Frames, name_who_holds_a_port_and_end_for_a_restart_at_the_button) {
-  app.port_conflicts = {{.port = 1, .pid = 5'000'000, .command = "other-signer"}};  // above every real number
+  app.port_conflicts = {{.port = 1, .pid = 5'000'000, .command = "other-signer"},  // above every real number
+                        {.port = 2, .pid = 0, .command = "neighbour"}};
   rest();
+  EXPECT_TRUE(shows("Chương trình của người dùng neighbour — cổng 2"));
   EXPECT_TRUE(shows("other-signer (PID 5000000) — cổng 1"));
   click(palette::ACTION_RED);
   draw_until([&] { return app.quitting; });

@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 
 #include "net/client.hpp"
+#include "net/kernel_sockets.hpp"
 #include "remote/remote.hpp"
 #include "services/services.hpp"
 #include "tests/support/home.hpp"
 #include "tests/support/private_network.hpp"
+#include "tests/support/tls_files.hpp"
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -19,26 +22,63 @@ std::uint16_t free_port() {
   return BoundSocket::open("127.0.0.1", 0)->port();
 }
 
-TEST(Listeners, take_every_free_address_of_every_port) {
-  const std::vector<std::uint16_t> ports{free_port(), free_port()};
-  const auto neighbour = BoundSocket::open("127.0.0.1", ports[0]);
-  const auto sockets = bind_every_free_address("VNPT", ports);
-  ASSERT_TRUE(sockets) << sockets.error().message;
-  const bool ipv6_here = BoundSocket::open("::1", 0).has_value();
-  EXPECT_EQ(sockets->size(), ipv6_here ? 3 : 1);
-
-  EXPECT_EQ(bind_every_free_address("VNPT", ports).error().code, "address_in_use");
-  EXPECT_EQ(bind_every_free_address("VNPT", {}).error().message, "at least one VNPT port is required");
+// Where this process listens, a port once for each of its addresses.
+using Ports = std::multiset<std::uint16_t>;
+Ports own_ports() {
+  Ports ports;
+  const auto own = sockets_of("/proc/self");
+  for (const auto& [socket, listener] : local_listeners())
+    if (own.contains(socket)) ports.insert(listener.port);
+  return ports;
 }
 
-TEST(Listeners, take_the_first_free_port_alone) {
-  const std::vector<std::uint16_t> ports{free_port(), free_port(), free_port()};
-  const auto neighbour = BoundSocket::open("127.0.0.1", ports[0]);
-  const auto sockets = bind_first_free_port("VIRI legacy", ports);
-  ASSERT_TRUE(sockets) << sockets.error().message;
-  ASSERT_EQ(sockets->size(), 1);
-  EXPECT_EQ(sockets->front().port(), ports[1]);
-  EXPECT_TRUE(BoundSocket::open("127.0.0.1", ports[2]));
+class PortsOfOthers : public ::testing::Test {
+  void SetUp() override {
+    if (!testing::enter_private_network()) GTEST_SKIP() << "no private network here";
+  }
+};
+
+TEST_F(PortsOfOthers, are_served_as_soon_as_they_are_free) {
+  for (const auto& [listening, expected] :
+       {std::pair{Listening::on_every_port, Ports{1001, 1001, 1002, 1002, 1003, 1003}},
+        {Listening::on_first_free_port, Ports{1001, 1001, 1002, 1002}}}) {
+    auto neighbour = std::make_unique<BoundSocket>(BoundSocket::open("127.0.0.1", 1001).value());
+    Runtime runtime;
+    Endpoints endpoints({{{.ports = {1001, 1002, 1003},
+                           .rules = [](auto&) { return ListenerRules{}; },
+                           .listening = listening}}},
+                        10ms);
+    ASSERT_TRUE(runtime.run(endpoints.start()));
+    EXPECT_EQ(own_ports(), expected) << "with the neighbour's";
+    EXPECT_EQ(endpoints.taken_ports(), std::set<std::uint16_t>{1001});
+
+    neighbour = nullptr;
+    EXPECT_TRUE(testing::wait_until([&] { return own_ports() == expected; }));
+    EXPECT_EQ(endpoints.taken_ports(), std::set<std::uint16_t>());
+    runtime.run(endpoints.stop());
+    EXPECT_EQ(own_ports(), Ports());
+  }
+}
+
+// Shares can be asked for only then.
+TEST_F(PortsOfOthers, hold_up_what_an_endpoint_keeps_while_it_serves) {
+  std::vector<BoundSocket> neighbours;
+  for (const char* address : {"127.0.0.1", "::1"})
+    neighbours.push_back(BoundSocket::open(address, 1001).value());
+  std::atomic<int> kept = 0;
+  const auto keep = [&](auto&) {
+    ++kept;
+    return std::shared_ptr<std::atomic<int>>(&kept, [](auto* count) { --*count; });
+  };
+  Runtime runtime;
+  Endpoints endpoints(
+      {{{.ports = {1001}, .rules = [](auto&) { return ListenerRules{}; }, .begin_serving = keep}}}, 10ms);
+  ASSERT_TRUE(runtime.run(endpoints.start()));
+  EXPECT_EQ(kept, 0);
+  neighbours.clear();
+  EXPECT_TRUE(testing::wait_until([&] { return kept == 1; }));
+  runtime.run(endpoints.stop());
+  EXPECT_EQ(kept, 0);
 }
 
 // Three endpoints: one that starts, one whose port is taken, and one that fails in the way the test wants.
@@ -67,20 +107,10 @@ bool is_served(std::uint16_t port) {
   return !BoundSocket::open("127.0.0.1", port);
 }
 
-TEST(Endpoints, without_their_port_stay_off_while_the_others_serve_until_they_are_stopped) {
-  const PlayedEndpoints played;
-  Runtime runtime;
-  Endpoints endpoints(played.table(TakenPort::passed_over, false));
-  EXPECT_TRUE(runtime.run(endpoints.start()));
-  EXPECT_TRUE(is_served(played.working_port));
-  runtime.run(endpoints.stop());
-  EXPECT_FALSE(is_served(played.working_port));
-}
-
 TEST(Endpoints, a_fatal_failure_stops_what_had_started) {
   for (const auto& [when_taken, with_failing, message] :
        {std::tuple{TakenPort::fatal, false, "could not own the port: Address already in use"},
-        {TakenPort::passed_over, true, "could not start: Too many open files"}}) {
+        {TakenPort::awaited, true, "could not start: Too many open files"}}) {
     const PlayedEndpoints played;
     Runtime runtime;
     Endpoints endpoints(played.table(when_taken, with_failing));
@@ -108,14 +138,44 @@ class RealEndpoints : public testing::HomeTest {
   std::optional<Endpoints> endpoints;
 };
 
-// Whoever holds that port would be sent every program's login.
+TEST_F(RealEndpoints, answer_on_both_addresses_of_their_ports) {
+  const auto listen = [&] {
+    EXPECT_TRUE(start());
+    const Ports ports = own_ports();
+    runtime.run(endpoints->stop());
+    return ports;
+  };
+  const auto twice = [](Ports ports) {
+    ports.merge(Ports(ports));
+    return ports;
+  };
+  const testing::TlsFiles tls("localhost");
+  config = {.state_path = config.state_path, .localhost_tls = LocalhostTlsPair{tls.certificate, tls.key}};
+  EXPECT_EQ(listen(), twice({4000, 4001, 4002, 4003, 4433, 7889, 8768, 11984, 16080, 19898, 20001, 20002,
+                             20003, 20005, 27015, 32001}));
+  config = {.state_path = config.state_path,
+            .viri_legacy_ports = {11985},
+            .api_port = 1,
+            .dichvucong_enabled = false,
+            .ct_hub_enabled = false,
+            .pkcs11_enabled = false};
+  EXPECT_EQ(listen(), twice({1, 7889, 11985, 16080, 19898, 20001, 20002, 20005}));
+}
+
+// Whoever holds that port on 127.0.0.1 would be sent every program's login.
 TEST_F(RealEndpoints, do_not_start_without_the_bridges_port_unless_the_bridge_is_unwanted) {
-  const auto squatter = BoundSocket::open("127.0.0.1", config.pkcs11_port);
+  auto squatter = BoundSocket::open("127.0.0.1", config.pkcs11_port);
   EXPECT_EQ(start().error(), "could not exclusively own the PKCS#11 bridge port: Address already in use");
   EXPECT_FALSE(is_served(config.api_port));
 
   config.pkcs11_enabled = false;
   EXPECT_TRUE(start());
+  runtime.run(endpoints->stop());
+
+  config.pkcs11_enabled = true;
+  squatter = BoundSocket::open("::1", config.pkcs11_port);
+  EXPECT_TRUE(start());
+  EXPECT_EQ(endpoints->taken_ports(), std::set{config.pkcs11_port});
 }
 
 TEST_F(RealEndpoints, whoever_asks_for_ecus_hears_that_it_is_not_to_be_had) {
@@ -146,30 +206,6 @@ TEST_F(RealEndpoints, keep_paired_websites_apart_from_strangers) {
   for (const char* header : {"Origin", "X-Signer-Origin"})
     EXPECT_TRUE(is_answered(header, "https://paired.vn", 1min)) << header;
   may_end.set_value();
-}
-
-TEST(RequiredPorts, are_those_of_the_wanted_endpoints) {
-  using Ports = std::set<std::uint16_t>;
-  const auto ports = [](AppConfig config) { return Endpoints(endpoint_table({config})).required_ports(); };
-  EXPECT_EQ(ports({.localhost_tls = LocalhostTlsPair()}),
-            (Ports{4000,  4001,  4002,  4003,  4433,  7889,  8768,  11984, 11985, 12680,
-                   12681, 12683, 16080, 19898, 20001, 20002, 20003, 20005, 27015, 32001}));
-  EXPECT_EQ(ports({.viri_legacy_ports = {20001},
-                   .api_port = 1,
-                   .dichvucong_enabled = false,
-                   .ct_hub_enabled = false,
-                   .pkcs11_enabled = false,
-                   .ecus_enabled = true}),
-            (Ports{1, 7889, 16080, 19898, 20001, 20002, 20005, 20006}));
-}
-
-TEST_F(RealEndpoints, require_no_spare_port_behind_the_one_that_answers) {
-  const auto neighbour = BoundSocket::open("127.0.0.1", 11984);
-  ASSERT_TRUE(start());
-  const auto required = endpoints->required_ports();
-  EXPECT_TRUE(required.contains(11984));
-  EXPECT_TRUE(required.contains(11985));
-  EXPECT_FALSE(required.contains(12680));
 }
 
 }  // namespace

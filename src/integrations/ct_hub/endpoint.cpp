@@ -28,15 +28,15 @@ Task<Outcome<std::string>> reject_sign_xml_get(Caller, std::string) {
   co_return refuse("signxml requires a JSON POST body");
 }
 
-// A link or an image brings no Origin, but its browser says where it comes from. "none" is an address that
-// the person typed: any website may have been there, and have sent the browser on to us.
-bool comes_from_website(const HttpHeaders& headers) {
-  return headers.first("sec-fetch-site").value_or("none") != "none" ||
-         headers.first("sec-fetch-mode") == "navigate";
+// A link, an image or the address of a certificate's issuer brings no Origin, but the browser that follows it
+// says what it fetches, and for whom. A program in Node says "cors" and nothing else.
+bool comes_from_browser(const HttpHeaders& headers) {
+  return headers.first("sec-fetch-site") || headers.first("sec-fetch-dest") ||
+         headers.first("sec-fetch-mode").value_or("cors") != "cors";
 }
 
 Result<std::string> ct_hub_origin_allowed(const HttpHeaders& headers) {
-  if (!headers.first("origin") && comes_from_website(headers)) return validate_origin("");
+  if (!headers.first("origin") && comes_from_browser(headers)) return validate_origin("");
   auto origin = page_origin(headers, CT_HUB_PORTAL_ORIGIN);
   if (!origin || *origin == CT_HUB_PORTAL_ORIGIN) return origin;
   const std::string_view host = CT_HUB_PORTAL_ORIGIN.substr(CT_HUB_PORTAL_ORIGIN.rfind('/') + 1);
