@@ -9,7 +9,8 @@ namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
-using ::testing::SizeIs;
+using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::SoftwareCard;
 using OtherProgram = testing::PlayedReaders::OtherProgram;
 using Phase = TokenMonitorStatus::Phase;
@@ -72,6 +73,27 @@ TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
   const auto generation = inventory->token_registry.generation;
   std::this_thread::sleep_for(700ms);
   EXPECT_EQ(inventory->token_registry.generation, generation) << "nothing has changed";
+}
+
+// While the tokens stay in, and nobody asks for anything.
+TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_one) {
+  const auto company = [](const char* name, std::chrono::seconds end, int key) {
+    return std::vector<testing::HeldIdentity>{
+        {testing::make_identity({.common_name = name, .valid_until = end}, key)}};
+  };
+  SoftwareCard ends(company("An Phát", 4s, 2), "12345678");
+  SoftwareCard is_renewed(company("Bình Minh", 4s, 3), "12345678");
+  SoftwareCard renewed(company("Bình Minh", 24h, 4), "12345678");
+  readers.insert("2", ends);
+  readers.insert("3", is_renewed);
+  start();
+  ASSERT_TRUE(wait_until(Phase::ready, 3));
+  readers.renew("3", renewed);
+
+  EXPECT_TRUE(wait_until(Phase::failed, 2));
+  const std::string notice = token_monitor_status(*monitor).error;
+  EXPECT_THAT(notice, HasSubstr("An Phát"));
+  EXPECT_THAT(notice, Not(HasSubstr("Bình Minh")));
 }
 
 TEST(TokenMonitorStatus, shows_no_older_news_and_none_after_it_was_stopped) {
