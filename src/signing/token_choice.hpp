@@ -9,8 +9,9 @@ namespace vezuz_izev {
 // are on none of these lists.
 std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service);
 
-// The same list, for whoever looks for a certificate. The tokens are read when none is known, when a
-// certificate has ended, which may have been renewed, and before the answer is that none is wanted.
+// The same list, for whoever looks for a certificate of some kind. The tokens are read when none is known,
+// when a certificate has ended, because it may have been renewed, and when none of the kind is known.
+// Strangers who keep asking for what is not there have them read only now and then.
 using Wanted = std::function<bool(const TokenCertificateEntry&)>;
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service,
                                                                        Wanted is_wanted);
