@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <deque>
+
 #include "drivers/driver_adapter.hpp"
 #include "tests/drivers/played_readers.hpp"
 
@@ -43,6 +45,7 @@ class TokenMonitorTest : public ::testing::Test {
 
   SoftwareCard card{{{testing::make_identity({}, 0)}}, "12345678"};
   SoftwareCard other_card{{{testing::make_identity({}, 1)}}, "12345678"};
+  std::deque<SoftwareCard> cards;  // that a test adds
   testing::PlayedReaders readers;
   std::shared_ptr<TokenInventory> inventory = std::make_shared<TokenInventory>();
   TokenSource tokens;
@@ -77,15 +80,15 @@ TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
 
 // While the tokens stay in, and nobody asks for anything.
 TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_one) {
-  const auto company = [](const char* name, std::chrono::seconds end, int key) {
-    return std::vector<testing::HeldIdentity>{
-        {testing::make_identity({.common_name = name, .valid_until = end}, key)}};
+  const auto card_of = [this](const char* company, std::chrono::seconds end, int key) -> SoftwareCard& {
+    const auto identity = testing::make_identity({.common_name = company, .valid_until = end}, key);
+    return cards.emplace_back(std::vector<testing::HeldIdentity>{{identity}}, "12345678");
   };
-  SoftwareCard ends(company("An Phát", 4s, 2), "12345678");
-  SoftwareCard is_renewed(company("Bình Minh", 4s, 3), "12345678");
-  SoftwareCard renewed(company("Bình Minh", 24h, 4), "12345678");
-  readers.insert("2", ends);
-  readers.insert("3", is_renewed);
+  SoftwareCard& renewed = card_of("Bình Minh", 24h, 2);
+  testing::make_identity({}, 3);  // the key takes its time
+  testing::make_identity({}, 4);
+  readers.insert("2", card_of("An Phát", 4s, 3));
+  readers.insert("3", card_of("Bình Minh", 4s, 4));
   start();
   ASSERT_TRUE(wait_until(Phase::ready, 3));
   readers.renew("3", renewed);

@@ -162,16 +162,19 @@ TEST_F(TokenSigningTest, says_when_the_token_refuses_or_answers_wrongly) {
 // Nobody need have looked at the tokens since.
 TEST_F(TokenSigningTest, signs_nothing_beyond_the_end_of_the_certificate) {
   const UtcTime end = person.certificate.not_after().value();
-  const std::vector digests(3, sha256(as_bytes("hóa đơn")));
+  const auto outcome = [&] {
+    const auto signatures = sign(person, std::vector(3, sha256(as_bytes("hóa đơn"))));
+    return signatures ? "signed" : signatures.error().code;
+  };
   now = end - std::chrono::seconds(1);
-  EXPECT_TRUE(sign(person, digests));
+  EXPECT_EQ(outcome(), "signed");
   card.set_faults({.in_answer = [&, signatures = 0](const SoftwareCard::Command& command, auto&) mutable {
     if (command.instruction == 0x2A && ++signatures == 2) now = end;
   }});
-  EXPECT_EQ(sign(person, digests).error().code, "token_not_found") << "it ended in the middle of the batch";
+  EXPECT_EQ(outcome(), "token_not_found") << "it ended in the middle of the batch";
 
   const int pins = card.tally().pins_presented;
-  EXPECT_EQ(sign(person, digests).error().code, "token_not_found");
+  EXPECT_EQ(outcome(), "token_not_found");
   EXPECT_EQ(pin_error(PIN), "token_not_found");
   EXPECT_EQ(card.tally().pins_presented, pins);
 }
