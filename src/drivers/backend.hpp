@@ -30,7 +30,7 @@ class SignerBackend {
 
   virtual Task<TokenSurvey> survey_tokens();  // reads only what is not known yet
 
-  // `call` comes from any thread when a token has turned out to hold something else than was read.
+  // `call` comes from any thread when the tokens may hold something else than the last survey has told.
   virtual void when_outdated(std::function<void()> call) { std::ignore = call; }
 
   // ---- What takes a PIN

@@ -91,11 +91,18 @@ std::string expiry_notice(const std::vector<DriverCertificate>& certificates,
                      fmt::join(names, ", "));
 }
 
+// Somebody has looked, or tried to sign, and may know more than the last survey.
+void tell_watcher(DriverAdapter::Tokens& tokens) {
+  std::lock_guard lock(tokens.mutex);
+  if (tokens.when_outdated) tokens.when_outdated();
+}
+
 Task<Result<std::vector<TokenCertificateEntry>>> list_entries(SharedTokens tokens) {
   const CardsInSight sight = co_await read_cards(tokens->readers, true);
   const auto certificates = certificates_in(*tokens, sight);
   const auto fault = fault_in(sight, certificates.empty());
   if (certificates.empty() && fault) co_return std::unexpected(token_service_error(fault->error));
+  tell_watcher(*tokens);
   co_return entries_of(certificates, tokens->clock());
 }
 
@@ -154,6 +161,22 @@ struct TurnAtToken {
   Turns::Turn turn;
 };
 
+// A certificate may end while the person types, while the token is busy or in the middle of a batch. What is
+// signed after its end is worth nothing.
+template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
+auto while_valid(SharedTokens tokens, std::string token_id, Work work) {
+  return [tokens = std::move(tokens), token_id = std::move(token_id),
+          work = std::move(work)](TurnAtToken& at) mutable -> Outcome {
+    const auto held = tokens->drivers.certificates_in(*at.reader);
+    const auto before = find_valid_local_certificate(held, token_id, tokens->clock());
+    if (!before) return pass_on(before);
+    Outcome outcome = work(at);
+    const auto after = find_valid_local_certificate(held, token_id, tokens->clock());
+    if (outcome && !after) return pass_on(after);
+    return outcome;
+  };
+}
+
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
 Task<Outcome> run_in_turn(SharedReader reader, std::shared_ptr<Event> card_is_ours, Work work) {
   TurnAtToken turn{reader, std::move(card_is_ours), co_await reader->one_operation.take()};
@@ -172,12 +195,13 @@ Task<> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ou
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
 Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work) {
-  const auto reader = co_await find_reader(tokens, std::move(token_id));
+  const auto reader = co_await find_reader(tokens, token_id);
   if (!reader) co_return pass_on(reader);
 
   const auto outcome = std::make_shared<std::optional<Outcome>>();
   const auto card_is_ours = std::make_shared<Event>();
-  Task<> running = keep_outcome<Outcome>(run_in_turn(*reader, card_is_ours, std::move(work)), outcome);
+  auto valid_work = while_valid(tokens, std::move(token_id), std::move(work));
+  Task<> running = keep_outcome<Outcome>(run_in_turn(*reader, card_is_ours, std::move(valid_work)), outcome);
   auto wait = [reader = *reader, card_is_ours](TaskHandle running) {
     return wait_with_patience(reader, card_is_ours, running);
   };
@@ -185,10 +209,7 @@ Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work)
   if (!*outcome) co_return std::unexpected(token_service_error((*reader)->hindrance()));
 
   const bool card_holds_something_else = !**outcome && (**outcome).error().code == "token_not_found";
-  if (card_holds_something_else) {
-    std::lock_guard lock(tokens->mutex);
-    if (tokens->when_outdated) tokens->when_outdated();
-  }
+  if (card_holds_something_else) tell_watcher(*tokens);
   co_return std::move(**outcome);
 }
 

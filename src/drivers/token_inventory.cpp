@@ -69,6 +69,7 @@ std::uint64_t invalidate_token_registry(TokenInventory& inventory) {
     std::lock_guard lock(inventory.token_registry.mutex);
     generation = ++inventory.token_registry.generation;
     inventory.token_registry.entries.clear();
+    inventory.token_registry.stored_at.reset();
     ++inventory.token_epoch;
   }
   std::lock_guard lock(inventory.pin_cache.mutex);
@@ -88,6 +89,7 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
     if (!same_certificates(registry.entries, list)) ++inventory.token_epoch;
     forget_pins_of_absent_tokens(inventory.pin_cache, list);
     registry.entries = std::move(list);
+    registry.stored_at = std::chrono::steady_clock::now();
   }
   for (const TelemetryEvent& event : events) send_telemetry_event(event);
   return true;
@@ -96,6 +98,15 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry) {
   std::shared_lock lock(registry.mutex);
   return registry.entries;
+}
+
+bool certificate_has_ended(const TokenCertificateEntry& entry, UtcTime now) {
+  const auto end = parse_rfc3339(entry.certificate_not_after.value_or(""));
+  return end && *end <= now;
+}
+
+bool a_certificate_has_ended(const std::vector<TokenCertificateEntry>& list, UtcTime now) {
+  return std::ranges::any_of(list, [now](const auto& entry) { return certificate_has_ended(entry, now); });
 }
 
 std::optional<std::string> slugify(std::string_view text) {

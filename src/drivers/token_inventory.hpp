@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "drivers/records.hpp"
+#include "foundation/time.hpp"
 
 // The live list of local tokens, with what must be forgotten when it changes.
 namespace vezuz_izev {
@@ -22,6 +23,7 @@ struct TokenRegistry {
   mutable std::shared_mutex mutex;
   std::vector<TokenCertificateEntry> entries;
   std::uint64_t generation = 0;  // rises with every invalidation, not when a new list is stored
+  std::optional<std::chrono::steady_clock::time_point> stored_at;  // since the last invalidation
 };
 
 struct PinCache {
@@ -52,6 +54,10 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
                           std::vector<TokenCertificateEntry> list);
 
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry);
+
+// A list tells what was valid when it was read. An end that cannot be read sets no limit.
+bool certificate_has_ended(const TokenCertificateEntry& entry, UtcTime now);
+bool a_certificate_has_ended(const std::vector<TokenCertificateEntry>& list, UtcTime now);
 
 // Lower-case ASCII letters and digits, every other run of characters as one "-"; at most 64 bytes. Nothing
 // when nothing is left.

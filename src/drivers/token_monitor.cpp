@@ -22,6 +22,9 @@ constexpr std::chrono::milliseconds RETRY_DELAYS[] = {250ms, 1s, 2s, 5s};
 
 constexpr std::chrono::milliseconds USB_INTERVAL = 500ms;
 
+// A machine's clock may be set, and it may sleep.
+constexpr auto BETWEEN_LOOKS_AT_THE_CLOCK = 1min;
+
 // A daemon that runs tells of every change, its own end included. One that does not must be looked for.
 constexpr std::chrono::milliseconds SLICE_WITH_DAEMON = 10s;
 constexpr std::chrono::milliseconds SLICE_WITHOUT_DAEMON = 500ms;
@@ -57,15 +60,24 @@ void request_refresh(TokenMonitorShared& monitor) {
   monitor.changed.notify_all();
 }
 
-// Waits for a change of the tokens or, after vain looks, for the time to look again. False once the monitor
-// is stopped.
-bool wait_for_refresh(TokenMonitorShared& monitor, std::size_t& vain_looks) {
+std::chrono::nanoseconds until_next_end(const TokenRegistry& registry) {
+  const UtcTime now = system_time();
+  std::chrono::nanoseconds left = BETWEEN_LOOKS_AT_THE_CLOCK;
+  for (const TokenCertificateEntry& entry : snapshot_local_tokens(registry))
+    if (const auto end = parse_rfc3339(entry.certificate_not_after.value_or("")); end && *end > now)
+      left = std::min<std::chrono::nanoseconds>(left, *end - now);
+  return left;
+}
+
+// Waits for a change of the tokens, for the end of a certificate or, after vain looks, for the time to look
+// again. False once the monitor is stopped.
+bool wait_for_refresh(TokenMonitorShared& monitor, const TokenRegistry& registry, std::size_t& vain_looks) {
   const auto due = [&monitor] { return monitor.stopped || monitor.refresh_pending; };
+  const std::chrono::nanoseconds pause =
+      vain_looks == 0 ? until_next_end(registry)
+                      : RETRY_DELAYS[std::min(vain_looks, std::size(RETRY_DELAYS)) - 1];
   std::unique_lock lock(monitor.mutex);
-  if (vain_looks == 0)
-    monitor.changed.wait(lock, due);
-  else
-    monitor.changed.wait_for(lock, RETRY_DELAYS[std::min(vain_looks, std::size(RETRY_DELAYS)) - 1], due);
+  monitor.changed.wait_for(lock, pause, due);
   if (std::exchange(monitor.refresh_pending, false)) vain_looks = 0;
   return !monitor.stopped;
 }
@@ -145,8 +157,12 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
   });
   Runtime runtime(1);
   std::size_t vain_looks = 0;
-  while (wait_for_refresh(*monitor, vain_looks)) {
+  while (wait_for_refresh(*monitor, tokens.inventory->token_registry, vain_looks)) {
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
+    // A new one may have stood on its token for weeks.
+    if (a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), system_time()))
+      if (auto renewed = runtime.run(tokens.backend->list_tokens()))
+        diff_token_inventory(*tokens.inventory, generation, std::move(*renewed));
     TokenSurvey survey = runtime.run(tokens.backend->survey_tokens());
     const bool nothing_was_read = survey.tokens.empty() && !survey.trouble.empty();
     if (!nothing_was_read && !diff_token_inventory(*tokens.inventory, generation, std::move(survey.tokens))) {

@@ -68,16 +68,16 @@ Task<Result<ChosenToken>> token_with_serial(const SigningCall& call, std::string
   auto tokens = co_await refresh_token_list(*call.service);
   if (!tokens) co_return pass_on(tokens);
   std::erase_if(*tokens, [&](const TokenCertificateEntry& entry) {
-    return !token_is_eligible(*call.service, call.origin, call.item_count, entry);
+    return !token_is_eligible(*call.service, call.origin, call.item_count, entry) ||
+           !has_serial(entry, serial, SerialRule::required);
   });
-  auto matching = certificates_with_serial(*tokens, serial, SerialRule::required);
-  if (matching.empty())
+  if (tokens->empty())
     co_return failure("certificate_serial_not_found",
                       "no local USB token matches the requested certificate serial");
-  if (matching.size() > 1)
+  if (tokens->size() > 1)
     co_return failure("ambiguous_certificate",
                       "more than one local USB token has the requested certificate serial");
-  co_return ChosenToken{std::move(matching.front()), call.service->tokens.token_epoch};
+  co_return ChosenToken{std::move(tokens->front()), call.service->tokens.token_epoch};
 }
 
 Result<BatchSignatureResult> record_batch(const SigningCall& call, StoredRequest& request,

@@ -69,18 +69,12 @@ Task<Result<TokenCertificateEntry>> ask_for_certificate(ConfirmationRequest ques
 
 }  // namespace
 
-std::vector<TokenCertificateEntry> certificates_with_serial(const std::vector<TokenCertificateEntry>& entries,
-                                                            std::string_view requested_serial,
-                                                            SerialRule rule) {
-  std::vector<TokenCertificateEntry> matching;
+bool has_serial(const TokenCertificateEntry& entry, std::string_view requested_serial, SerialRule rule) {
   const auto requested = parse_certificate_serial(requested_serial);
-  if (!requested) return matching;
-  std::ranges::copy_if(entries, std::back_inserter(matching), [&](const TokenCertificateEntry& entry) {
-    const auto serial = parse_certificate_serial(entry.certificate_serial);
-    return serial && (*serial == *requested ||
-                      (rule == SerialRule::required_or_decimal && is_decimal_of(requested_serial, *serial)));
-  });
-  return matching;
+  const auto serial = parse_certificate_serial(entry.certificate_serial);
+  return requested && serial &&
+         (*serial == *requested ||
+          (rule == SerialRule::required_or_decimal && is_decimal_of(requested_serial, *serial)));
 }
 
 SelectedCertificate selected_certificate(const TokenCertificateEntry& entry) {
@@ -97,7 +91,11 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
     if (auto allowed = rules.check_origin(*canonical); !allowed) co_return pass_on(allowed);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
 
-  auto candidates = co_await list_available_tokens(service);
+  const bool any_will_do = trim(requested_serial).empty();
+  const auto is_wanted = [&](const TokenCertificateEntry& entry) {
+    return any_will_do || has_serial(entry, requested_serial, rules.serial_rule);
+  };
+  auto candidates = co_await list_available_tokens(service, is_wanted);
   if (!candidates) co_return pass_on(candidates);
   std::erase_if(*candidates, [&](const TokenCertificateEntry& entry) {
     return (entry.remote && !rules.shared_tokens) || !token_is_eligible(service, *canonical, 1, entry);
@@ -106,15 +104,14 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
     co_return failure("token_not_found", rules.shared_tokens ? "no USB token certificate is available"
                                                              : "no local USB token certificate is available");
 
-  bool serial_missing = false;
-  if (!trim(requested_serial).empty()) {
+  const bool serial_missing = std::ranges::none_of(*candidates, is_wanted);
+  if (serial_missing) {
     auto readable = parse_certificate_serial(requested_serial);
     if (!readable) co_return pass_on(readable);
-    auto matching = certificates_with_serial(*candidates, requested_serial, rules.serial_rule);
-    serial_missing = matching.empty();
-    if (serial_missing && rules.serial_rule != SerialRule::preferred)
+    if (rules.serial_rule != SerialRule::preferred)
       co_return std::unexpected(serial_not_found_error(*candidates, requested_serial, rules.serial_rule));
-    if (!serial_missing) *candidates = std::move(matching);
+  } else {
+    std::erase_if(*candidates, std::not_fn(is_wanted));
   }
 
   Result<TokenCertificateEntry> chosen = candidates->front();

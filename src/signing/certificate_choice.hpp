@@ -44,9 +44,7 @@ Task<Result<SelectedCertificate>> select_tax_portal_certificate(SigningService& 
 
 SelectedCertificate selected_certificate(const TokenCertificateEntry& entry);
 
-// In order; an entry whose own serial cannot be read is left out.
-std::vector<TokenCertificateEntry> certificates_with_serial(const std::vector<TokenCertificateEntry>& entries,
-                                                            std::string_view requested_serial,
-                                                            SerialRule rule);
+// False when one of the two serials cannot be read.
+bool has_serial(const TokenCertificateEntry& entry, std::string_view requested_serial, SerialRule rule);
 
 }  // namespace vezuz_izev

@@ -10,12 +10,18 @@
 namespace vezuz_izev {
 namespace {
 
+// Any page gets a list before anybody is asked. One that asks for ever must leave the cards to others.
+constexpr auto BETWEEN_READINGS_FOR_STRANGERS = std::chrono::seconds(10);
+
 std::vector<TokenCertificateEntry> with_shared_tokens(std::vector<TokenCertificateEntry> tokens,
                                                       SigningService& service) {
   if (service.remote_tokens) {
     auto shared = snapshot_remote_tokens(*service.remote_tokens);
     std::ranges::move(shared, std::back_inserter(tokens));
   }
+  std::erase_if(tokens, [now = service.clock()](const TokenCertificateEntry& entry) {
+    return certificate_has_ended(entry, now);
+  });
   sort_token_entries(tokens);
   return tokens;
 }
@@ -23,6 +29,12 @@ std::vector<TokenCertificateEntry> with_shared_tokens(std::vector<TokenCertifica
 std::uint64_t current_generation(const TokenRegistry& registry) {
   std::shared_lock lock(registry.mutex);
   return registry.generation;
+}
+
+bool was_just_read(const TokenRegistry& registry) {
+  std::shared_lock lock(registry.mutex);
+  return registry.stored_at &&
+         std::chrono::steady_clock::now() - *registry.stored_at < BETWEEN_READINGS_FOR_STRANGERS;
 }
 
 std::string describe_validity(const std::optional<std::string>& not_after, UtcTime now) {
@@ -40,10 +52,17 @@ std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& 
   return with_shared_tokens(snapshot_local_tokens(service.tokens.token_registry), service);
 }
 
-Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service) {
-  auto known = snapshot_local_tokens(service.tokens.token_registry);
-  if (known.empty()) co_return co_await refresh_token_list(service);
-  co_return with_shared_tokens(std::move(known), service);
+Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service,
+                                                                       Wanted is_wanted) {
+  const TokenRegistry& registry = service.tokens.token_registry;
+  const auto known = snapshot_local_tokens(registry);
+  if (!a_certificate_has_ended(known, service.clock())) {
+    auto listed = with_shared_tokens(known, service);
+    const bool is_found = !known.empty() && std::ranges::any_of(listed, is_wanted);
+    const bool is_stranger = !is_trusted(co_await asio::this_coro::executor);
+    if (is_found || (is_stranger && was_just_read(registry))) co_return listed;
+  }
+  co_return co_await refresh_token_list(service);
 }
 
 Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service) {
@@ -119,14 +138,17 @@ std::optional<TokenCertificateEntry> find_certificate_entry(std::vector<TokenCer
 Task<Result<TokenCertificateEntry>> select_token(SigningService& service, TokenChoiceRequest request,
                                                  CancellationSignal& cancellation) {
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
-  auto tokens = co_await list_available_tokens(service);
+  const std::string& preferred_id = request.preferred_token_id;
+  auto tokens = co_await list_available_tokens(service, [&](const TokenCertificateEntry& entry) {
+    return preferred_id.empty() || entry.token_id == preferred_id;
+  });
   if (!tokens) co_return pass_on(tokens);
 
   const auto eligible = [&](const TokenCertificateEntry& entry) {
     return token_is_eligible(service, request.origin, request.signature_count, entry);
   };
-  if (!request.preferred_token_id.empty()) {
-    auto preferred = find_certificate_entry(std::move(*tokens), request.preferred_token_id);
+  if (!preferred_id.empty()) {
+    auto preferred = find_certificate_entry(std::move(*tokens), preferred_id);
     if (!preferred) co_return failure("token_not_found", "USB token không còn tồn tại hoặc đã bị rút");
     if (!eligible(*preferred))
       co_return failure("no_eligible_token", "không có token đủ quyền hoặc quota cho origin này");

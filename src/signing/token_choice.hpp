@@ -5,11 +5,16 @@
 // Which token signs. The service and the signal must outlive the calls that take them.
 namespace vezuz_izev {
 
-// What is known now, without reading a token: local tokens first, then by name.
+// What is known now, without reading a token: local tokens first, then by name. Certificates that have ended
+// are on none of these lists.
 std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& service);
 
-// The same list, but the tokens are read when none is known.
-Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service);
+// The same list, for whoever looks for a certificate of some kind. The tokens are read when none is known,
+// when a certificate has ended, because it may have been renewed, and when none of the kind is known.
+// Strangers who keep asking for what is not there have them read only now and then.
+using Wanted = std::function<bool(const TokenCertificateEntry&)>;
+Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service,
+                                                                       Wanted is_wanted);
 
 // The same list; the tokens are read in any case. A driver's error does not hide shared tokens.
 Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);

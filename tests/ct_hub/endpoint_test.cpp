@@ -7,6 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::MatchesRegex;
 using ::testing::StartsWith;
@@ -41,6 +42,12 @@ TEST_F(CtHub, knows_six_spellings_and_no_other) {
   EXPECT_EQ(unknown.status, 200u);
   EXPECT_EQ(unknown.body, R"({"status":404,"message":"NOT_FOUND","data":""})");
   EXPECT_EQ(allowed_origin(unknown), PORTAL);
+}
+
+TEST_F(CtHub, lists_a_certificate_that_was_renewed_while_its_token_is_in) {
+  ask("GET", GET_CERT);
+  backend->plug_in(make_identity({.serial_hex = "54A1"}));
+  EXPECT_THAT(ask("GET", GET_CERT).body, HasSubstr(R"("serinumber":"54A1")"));
 }
 
 TEST_F(CtHub, a_request_without_an_origin_is_the_portal) {

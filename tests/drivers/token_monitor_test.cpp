@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <deque>
+
 #include "drivers/driver_adapter.hpp"
 #include "tests/drivers/played_readers.hpp"
 
@@ -9,7 +11,8 @@ namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
-using ::testing::SizeIs;
+using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::SoftwareCard;
 using OtherProgram = testing::PlayedReaders::OtherProgram;
 using Phase = TokenMonitorStatus::Phase;
@@ -42,6 +45,7 @@ class TokenMonitorTest : public ::testing::Test {
 
   SoftwareCard card{{{testing::make_identity({}, 0)}}, "12345678"};
   SoftwareCard other_card{{{testing::make_identity({}, 1)}}, "12345678"};
+  std::deque<SoftwareCard> cards;  // that a test adds
   testing::PlayedReaders readers;
   std::shared_ptr<TokenInventory> inventory = std::make_shared<TokenInventory>();
   TokenSource tokens;
@@ -72,6 +76,27 @@ TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
   const auto generation = inventory->token_registry.generation;
   std::this_thread::sleep_for(700ms);
   EXPECT_EQ(inventory->token_registry.generation, generation) << "nothing has changed";
+}
+
+// While the tokens stay in, and nobody asks for anything.
+TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_one) {
+  const auto card_of = [this](const char* company, std::chrono::seconds end, int key) -> SoftwareCard& {
+    const auto identity = testing::make_identity({.common_name = company, .valid_until = end}, key);
+    return cards.emplace_back(std::vector<testing::HeldIdentity>{{identity}}, "12345678");
+  };
+  SoftwareCard& renewed = card_of("Bình Minh", 24h, 2);
+  testing::make_identity({}, 3);  // the key takes its time
+  testing::make_identity({}, 4);
+  readers.insert("2", card_of("An Phát", 4s, 3));
+  readers.insert("3", card_of("Bình Minh", 4s, 4));
+  start();
+  ASSERT_TRUE(wait_until(Phase::ready, 3));
+  readers.renew("3", renewed);
+
+  EXPECT_TRUE(wait_until(Phase::failed, 2));
+  const std::string notice = token_monitor_status(*monitor).error;
+  EXPECT_THAT(notice, HasSubstr("An Phát"));
+  EXPECT_THAT(notice, Not(HasSubstr("Bình Minh")));
 }
 
 TEST(TokenMonitorStatus, shows_no_older_news_and_none_after_it_was_stopped) {

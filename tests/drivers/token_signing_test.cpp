@@ -26,7 +26,7 @@ class TokenSigningTest : public ::testing::Test {
     readers.insert("1", card);
     DriverRegistry registry({readers.road()});
     registry.append({"viri", [](const Certificate&) { return true; }});
-    adapter = std::make_unique<DriverAdapter>(std::move(registry));
+    adapter = std::make_unique<DriverAdapter>(std::move(registry), [this] { return now.load(); });
   }
 
   auto list() { return runtime.run(adapter->list_tokens()).value(); }
@@ -45,6 +45,7 @@ class TokenSigningTest : public ::testing::Test {
   SoftwareCard card{{{person}}, PIN};
   SoftwareCard other_card{{{colleague}}, PIN};
   testing::PlayedReaders readers;
+  std::atomic<UtcTime> now = system_time();
   Runtime runtime;
   std::unique_ptr<DriverAdapter> adapter;
 };
@@ -156,6 +157,26 @@ TEST_F(TokenSigningTest, says_when_the_token_refuses_or_answers_wrongly) {
   };
   EXPECT_EQ(when_signing({{}, 0x6985}), "signing_failed");
   EXPECT_EQ(when_signing({Bytes(256, 7), 0x9000}), "signing_failed");
+}
+
+// Nobody need have looked at the tokens since.
+TEST_F(TokenSigningTest, signs_nothing_beyond_the_end_of_the_certificate) {
+  const UtcTime end = person.certificate.not_after().value();
+  const auto outcome = [&] {
+    const auto signatures = sign(person, std::vector(3, sha256(as_bytes("hóa đơn"))));
+    return signatures ? "signed" : signatures.error().code;
+  };
+  now = end - std::chrono::seconds(1);
+  EXPECT_EQ(outcome(), "signed");
+  card.set_faults({.in_answer = [&, signatures = 0](const SoftwareCard::Command& command, auto&) mutable {
+    if (command.instruction == 0x2A && ++signatures == 2) now = end;
+  }});
+  EXPECT_EQ(outcome(), "token_not_found") << "it ended in the middle of the batch";
+
+  const int pins = card.tally().pins_presented;
+  EXPECT_EQ(outcome(), "token_not_found");
+  EXPECT_EQ(pin_error(PIN), "token_not_found");
+  EXPECT_EQ(card.tally().pins_presented, pins);
 }
 
 // One empty page.

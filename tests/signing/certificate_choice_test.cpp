@@ -31,9 +31,17 @@ TEST(CertificateSerial, is_read_as_websites_write_it) {
   EXPECT_EQ(decimal_certificate_serial("5404FFEE0102030405060708"), "26002785122122289451773593352");
 }
 
+// What is plugged in.
+struct ListedTokens final : SoftwareBackend {
+  ListedTokens() : SoftwareBackend("") {}
+  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override { co_return entries; }
+  std::vector<TokenCertificateEntry> entries;
+};
+
 class CertificateChoice : public ::testing::Test {
  protected:
   CertificateChoice() {
+    setup_.service->backend = backend_;
     invalidate_token_registry(setup_.service->tokens);
     setup_.service->store->record_website_pairing(PORTAL).value();
   }
@@ -59,9 +67,13 @@ class CertificateChoice : public ::testing::Test {
     return outcome(select_certificate(rules, *setup_.service, PORTAL, std::move(serial), gone_));
   }
 
+  // The agent knows what is plugged in now.
   std::string outcome(Task<Result<SelectedCertificate>> choice) {
-    auto& registry = setup_.service->tokens;
-    EXPECT_TRUE(diff_token_inventory(registry, registry.token_registry.generation, entries_));
+    runtime_.run(refresh_token_list(*setup_.service)).value();
+    return outcome_of(std::move(choice));
+  }
+
+  std::string outcome_of(Task<Result<SelectedCertificate>> choice) {
     const auto chosen = runtime_.run(std::move(choice));
     error_ = chosen ? ServiceError() : chosen.error();
     return chosen ? chosen->token_id : chosen.error().code;
@@ -74,7 +86,8 @@ class CertificateChoice : public ::testing::Test {
   }
 
   SigningSetup setup_;
-  std::vector<TokenCertificateEntry> entries_;
+  std::shared_ptr<ListedTokens> backend_ = std::make_shared<ListedTokens>();
+  std::vector<TokenCertificateEntry>& entries_ = backend_->entries;
   ServiceError error_;
   CancellationSignal gone_;
   Runtime runtime_;
@@ -123,6 +136,14 @@ TEST_F(CertificateChoice, names_what_is_connected_when_the_serial_is_missing) {
   EXPECT_EQ(choose("1G"), "invalid_certificate_serial");
 }
 
+TEST_F(CertificateChoice, looks_at_the_tokens_again_before_it_says_no) {
+  plug_in("old", "0A");
+  EXPECT_EQ(choose(""), "old");
+  plug_in("renewed", "0B");
+  EXPECT_EQ(outcome_of(select_tax_portal_certificate(*setup_.service, PORTAL, "0A", gone_)), "old");
+  EXPECT_EQ(outcome_of(select_tax_portal_certificate(*setup_.service, PORTAL, "0B", gone_)), "renewed");
+}
+
 TEST_F(CertificateChoice, reads_a_number_of_a_million_digits_at_once) {
   plug_in("a", "7B");
   EXPECT_EQ(choose(std::string(1'000'000, '9')), "certificate_serial_not_found");
@@ -150,7 +171,6 @@ TEST_F(CertificateChoice, follows_the_rules_of_each_endpoint) {
   shared.token.token_id = "c";
   shared.token.remote = true;
   entries_.clear();
-  setup_.service->backend = std::make_shared<SoftwareBackend>("");
   EXPECT_EQ(choose(REQUIRES, ""), "c");
   EXPECT_EQ(choose(PREFERS, ""), "token_not_found");
   EXPECT_EQ(error_.message, "no local USB token certificate is available");

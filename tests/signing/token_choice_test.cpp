@@ -50,8 +50,7 @@ class TokenChoice : public ::testing::Test {
 TEST_F(TokenChoice, lists_local_tokens_first_and_by_name) {
   share("remote");
   know({token("d", "Ủy ban"), token("c", "an phát"), token("b", "AN PHÁT"), token("a", "An")});
-  EXPECT_THAT(ids(runtime_.run(list_available_tokens(*setup_.service)).value()),
-              ElementsAre("a", "b", "c", "d", "remote"));
+  EXPECT_THAT(ids(list_local_and_remote_tokens(*setup_.service)), ElementsAre("a", "b", "c", "d", "remote"));
 }
 
 TEST_F(TokenChoice, reads_the_tokens_only_when_none_is_known) {
@@ -59,6 +58,35 @@ TEST_F(TokenChoice, reads_the_tokens_only_when_none_is_known) {
   setup_.backend->plug_in(make_identity(), "2");
   EXPECT_EQ(choose(), setup_.token.token_id);
   EXPECT_EQ(runtime_.run(refresh_token_list(*setup_.service)).value().size(), 2u);
+}
+
+TEST_F(TokenChoice, reads_them_again_once_a_certificate_has_ended) {
+  auto ended = token("ended", "An Phát");
+  ended.certificate_not_after = "2026-03-01T12:00:00Z";
+  know({ended, token("other", "Bình Minh")});
+  EXPECT_THAT(ids(list_local_and_remote_tokens(*setup_.service)), ElementsAre("other"));
+  EXPECT_EQ(choose(), setup_.token.token_id) << "and not the other company's: this one may have been renewed";
+}
+
+class CountingBackend final : public SoftwareBackend {
+ public:
+  CountingBackend() : SoftwareBackend("") {}
+  Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override {
+    ++readings;
+    return SoftwareBackend::list_tokens();
+  }
+  int readings = 0;
+};
+
+TEST_F(TokenChoice, leaves_the_cards_alone_when_a_stranger_asks_for_ever) {
+  const auto backend = std::make_shared<CountingBackend>();
+  setup_.service->backend = backend;
+  for (int i = 0; i < 3; ++i)
+    EXPECT_EQ(choose(), "no_eligible_token: không có token nào đủ quyền hoặc quota cho origin này");
+  EXPECT_EQ(backend->readings, 1);
+  invalidate_token_registry(setup_.service->tokens);
+  choose();
+  EXPECT_EQ(backend->readings, 2) << "a token came or went";
 }
 
 // Somebody plugs or pulls a token during each of the next readings.

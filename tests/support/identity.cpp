@@ -79,9 +79,8 @@ Identity make_identity(const IdentityOptions& options, int key_number) {
   BN_to_ASN1_INTEGER(serial, X509_get_serialNumber(certificate.get()));
   BN_free(serial);
 
-  const auto seconds = [](std::chrono::hours hours) { return std::chrono::seconds(hours).count(); };
-  X509_gmtime_adj(X509_getm_notBefore(certificate.get()), seconds(options.valid_from));
-  X509_gmtime_adj(X509_getm_notAfter(certificate.get()), seconds(options.valid_until));
+  X509_gmtime_adj(X509_getm_notBefore(certificate.get()), options.valid_from.count());
+  X509_gmtime_adj(X509_getm_notAfter(certificate.get()), options.valid_until.count());
 
   X509_NAME* issuer = X509_get_issuer_name(certificate.get());
   add_name(issuer, "C", "VN");

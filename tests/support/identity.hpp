@@ -17,8 +17,8 @@ struct IdentityOptions {
   std::string tax_code = "0101234567";  // stands in the subject as UID=MST:...; empty: none
   std::string issuer_name = "FPT-CA Thử Nghiệm";
   std::string serial_hex = "5404FFEE0102030405060708";
-  std::chrono::hours valid_from{-24};  // from now
-  std::chrono::hours valid_until{24 * 365};
+  std::chrono::seconds valid_from = std::chrono::hours(-24);  // from now
+  std::chrono::seconds valid_until = std::chrono::hours(24 * 365);
 };
 
 struct Identity {

@@ -38,7 +38,7 @@ Task<Result<std::vector<TokenCertificateEntry>>> list_candidates(const Caller& c
   auto origin = co_await confirm_website_pairing(service, caller.origin, *caller.cancellation);
   if (!origin) co_return pass_on(origin);
 
-  auto tokens = co_await list_available_tokens(service);
+  auto tokens = co_await refresh_token_list(service);
   if (!tokens) co_return pass_on(tokens);
   std::erase_if(*tokens, [&](const TokenCertificateEntry& entry) {
     return !token_is_eligible(service, *origin, 1, entry) || entry.certificate_der.empty();

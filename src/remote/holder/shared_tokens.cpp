@@ -14,11 +14,6 @@ bool is_local_and_ready(const TokenCertificateEntry& token) {
   return !token.remote && token.status == "ready";
 }
 
-bool is_in_date(const TokenCertificateEntry& token, UtcTime now) {
-  const auto end = parse_rfc3339(token.certificate_not_after.value_or(""));
-  return end && *end > now;
-}
-
 // The caller holds the cache's mutex. A PIN for another certificate counts as none.
 const CachedPin* pin_of(const PinCache& cache, const TokenCertificateEntry& token) {
   const auto kept = cache.entries.find(token.token_id);
@@ -82,7 +77,7 @@ std::vector<TokenCertificateEntry> collect_shareable_tokens(SigningService& serv
   const UtcTime now = service.clock();
   auto tokens = snapshot_local_tokens(service.tokens.token_registry);
   std::erase_if(tokens, [&](const TokenCertificateEntry& token) {
-    return !is_local_and_ready(token) || !is_in_date(token, now) ||
+    return !is_local_and_ready(token) || certificate_has_ended(token, now) ||
            !pin_prepared_for_token(service.tokens.pin_cache, token);
   });
   sort_token_entries(tokens);
