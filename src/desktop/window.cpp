@@ -304,6 +304,23 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
   }
 }
 
+DesktopApp* running = nullptr;  // the window that a signal ends
+
+// The machine is shut down, the terminal is closed, somebody presses Ctrl+C: there may be other machines to
+// say goodbye to. These signals often come in pairs, so they stay caught when the window has gone.
+void heed_end_signals() {
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction given{};
+    sigaction(signal, nullptr, &given);
+    if (given.sa_handler == SIG_IGN) continue;  // as `nohup` wants it
+    const auto end = [](gpointer) -> gboolean {
+      if (running) running->quitting = true;
+      return G_SOURCE_CONTINUE;
+    };
+    g_unix_signal_add(signal, end, nullptr);
+  }
+}
+
 }  // namespace
 
 Result<UiEnding> run_native_ui(UiStartInputs inputs) {
@@ -333,17 +350,11 @@ Result<UiEnding> run_native_ui(UiStartInputs inputs) {
   app.show_update_dialog = app.update_ready.has_value();
   if (inputs.update_state_path) look_for_update(app, *inputs.update_state_path);
 
+  running = &app;
+  heed_end_signals();
   (*window)->show_window(false);
-  // This comes when the machine is shut down, and there may be somebody to say goodbye to.
-  const guint end_signal = g_unix_signal_add(
-      SIGTERM,
-      [](gpointer running) -> gboolean {
-        static_cast<DesktopApp*>(running)->quitting = true;
-        return G_SOURCE_CONTINUE;
-      },
-      &app);
   run_frames(**window, app);
-  g_source_remove(end_signal);
+  running = nullptr;
 
   stop_token_monitor(*app.token_monitor);
   app.approvals.refuse_all();

@@ -8,8 +8,13 @@
 namespace vezuz_izev {
 namespace {
 
-ServiceError sqlite_failure(std::string_view message) {
-  return {"sqlite", fmt::format("SQLite error: {}", message)};
+ServiceError sqlite_failure(std::string_view message, const char* code = "sqlite") {
+  return {code, fmt::format("SQLite error: {}", message)};
+}
+
+// Neither free space nor a permission mends these. The last one says that a table is not there.
+bool means_damage(int status) {
+  return status == SQLITE_NOTADB || status == SQLITE_CORRUPT || status == SQLITE_ERROR;
 }
 
 }  // namespace
@@ -53,7 +58,8 @@ void Database::fail(ServiceError failure) {
 }
 
 void Database::fail_with_message() {
-  fail(sqlite_failure(sqlite3_errmsg(connection_)));
+  const bool is_damaged = means_damage(sqlite3_errcode(connection_));
+  fail(sqlite_failure(sqlite3_errmsg(connection_), is_damaged ? "damaged" : "sqlite"));
 }
 
 sqlite3_stmt* Database::start(const char* statement, std::initializer_list<SqlValue> values) {

@@ -178,6 +178,7 @@ struct SignerStore::State {
   std::string reconciled_until;                  // the module's requests; empty before the first time
   std::map<std::string, std::string> left_open;  // with their error codes: their end could not be written
   bool poisoned = false;                         // an exception left an operation half-way
+  std::string last_failure;                      // its code, which pages are not told
 };
 
 // One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
@@ -266,6 +267,7 @@ class SignerStore::Operation {
   std::optional<ServiceError> end() {
     if (access_ != reads) database().rollback();
     auto failure = database().take_failure();
+    if (failure) state_.last_failure = failure->code;
     if (access_ == outcome) database().execute("PRAGMA synchronous = NORMAL");
     return failure;
   }
@@ -326,7 +328,7 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
   state->clock = std::move(clock);
   std::shared_ptr<SignerStore> store(new SignerStore(std::move(state)));
   if (auto reconciled = store->reconcile_pkcs11_requests(); !reconciled)
-    return failure("sqlite", store_error_text(reconciled.error()));
+    return failure(store->state_->last_failure, store_error_text(reconciled.error()));
   return store;
 }
 

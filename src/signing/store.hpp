@@ -62,7 +62,7 @@ std::string store_error_text(const ServiceError& error);
 class SignerStore {
  public:
   // ":memory:" keeps the state for the life of the process. Failures: "state_directory",
-  // "schema_too_new", "sqlite".
+  // "schema_too_new", "damaged", "sqlite".
   static Result<std::shared_ptr<SignerStore>> open(const std::filesystem::path& path,
                                                    WallClock clock = system_time);
   ~SignerStore();

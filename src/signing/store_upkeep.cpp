@@ -12,14 +12,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::int64_t KEPT_CANCELLED_REQUESTS = 10'000;
+constexpr std::int64_t KEPT_UNANSWERED_REQUESTS = 10'000;
 constexpr std::int64_t WORTH_A_LOOK = 1000;  // new requests, of any outcome: an ordinary year has as many
 
 // Requests wait meanwhile. A disk that must look for every row is a thousand times slower than memory, so
 // this is a time and not an amount.
 constexpr auto DELETING_AT_A_TIME = 20ms;
 
-#define IS_CANCELLED "state = 'failed' AND error_code = 'request_cancelled'"
+// The ways in which a request ends that the person has not answered. Any page can have any number of them.
+#define IS_UNANSWERED \
+  "state = 'failed' AND error_code IN ('request_cancelled', 'signing_timeout', 'confirmation_unavailable')"
 
 std::unique_ptr<Database> connect(const SignerStore& store) {
   auto database = Database::open(store.file());
@@ -66,17 +68,17 @@ void remove(Database& database, const char* find, const char* remove_row, std::i
 }
 
 // The requests go last: whatever interrupts this, the next time finds the rest of the log by them.
-void forget_old_cancelled_requests(Database& database) {
+void forget_old_unanswered_requests(Database& database) {
   std::int64_t last_forgotten = 0;
-  database.select("SELECT rowid FROM signing_requests WHERE " IS_CANCELLED
+  database.select("SELECT rowid FROM signing_requests WHERE " IS_UNANSWERED
                   " ORDER BY rowid DESC LIMIT 1 OFFSET ?1",
-                  {KEPT_CANCELLED_REQUESTS}, [&](auto& row) { last_forgotten = row.number(0); });
+                  {KEPT_UNANSWERED_REQUESTS}, [&](auto& row) { last_forgotten = row.number(0); });
   if (last_forgotten == 0) return;
   remove(database,
          "SELECT sequence FROM audit_log WHERE subject IN"
-         " (SELECT id FROM signing_requests WHERE rowid <= ?1 AND " IS_CANCELLED ")",
+         " (SELECT id FROM signing_requests WHERE rowid <= ?1 AND " IS_UNANSWERED ")",
          "DELETE FROM audit_log WHERE sequence = ?1", last_forgotten);
-  remove(database, "SELECT rowid FROM signing_requests WHERE rowid <= ?1 AND " IS_CANCELLED,
+  remove(database, "SELECT rowid FROM signing_requests WHERE rowid <= ?1 AND " IS_UNANSWERED,
          "DELETE FROM signing_requests WHERE rowid = ?1", last_forgotten);
 }
 
@@ -85,7 +87,7 @@ std::int64_t keep_small(const SignerStore& store, std::int64_t last_seen) {
   constexpr const char* NEWEST = "SELECT coalesce(max(rowid), 0) FROM signing_requests";
   const auto database = connect(store);
   if (!database || number(*database, NEWEST) - last_seen < WORTH_A_LOOK) return last_seen;
-  forget_old_cancelled_requests(*database);
+  forget_old_unanswered_requests(*database);
   return number(*database, NEWEST);  // none after a failure: then all is done again
 }
 

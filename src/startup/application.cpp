@@ -15,6 +15,13 @@ namespace {
 
 using Startup = std::expected<void, std::string>;
 
+// The first variable helps where the graphics card or its driver is too old, the second where the screen is
+// one that is seen from afar and knows no OpenGL.
+constexpr const char* OPENGL_ADVICE =
+    "\nỨng dụng cần OpenGL. Hãy cài gói libgl1 và libegl1, rồi mở lại ứng dụng. "
+    "Nếu vẫn không được, hãy thêm các biến sau vào trước lệnh mở ứng dụng:\n"
+    "LIBGL_ALWAYS_SOFTWARE=1 SDL_VIDEO_X11_FORCE_EGL=1";
+
 // Start-up has seen to this before; the files may have changed or gone since.
 Startup prepare_localhost_tls(AppConfig& config) {
   auto pair = load_localhost_tls_pair();
@@ -39,6 +46,16 @@ std::optional<StagedUpdate> find_staged_update(const std::filesystem::path& stat
   if (!staged)
     std::fputs(("automatic update state was ignored: " + staged.error().message + '\n').c_str(), stderr);
   return staged.value_or(std::nullopt);
+}
+
+std::string state_file_advice(const ServiceError& error, const std::string& file) {
+  if (error.code == "schema_too_new")
+    return "File " + file + " thuộc về một phiên bản mới hơn. Hãy cập nhật ứng dụng.";
+  if (error.code == "damaged")
+    return "File " + file +
+           " đã bị hỏng. Hãy đổi tên file đó, rồi mở lại ứng dụng. "
+           "Khi đó lịch sử ký bắt đầu lại từ đầu và các website phải được ghép nối lại.";
+  return "Hãy kiểm tra file " + file + " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.";
 }
 
 std::jthread heed_further_starts(Descriptor listener, std::shared_ptr<UiCommandQueue> commands) {
@@ -94,13 +111,9 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
   auto icon = load_application_icon();
   if (!icon) return std::unexpected("could not load the bundled application icon: " + icon.error().message);
   const auto store = SignerStore::open(config.state_path);
-  if (!store && store.error().code == "schema_too_new")
-    return std::unexpected(store.error().message + "\nFile " + config.state_path.native() +
-                           " thuộc về một phiên bản mới hơn. Hãy cập nhật ứng dụng.");
   if (!store)
-    return std::unexpected(store_error_text(store.error()) + "\nHãy kiểm tra file " +
-                           config.state_path.native() +
-                           " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.");
+    return std::unexpected(store.error().message + '\n' +
+                           state_file_advice(store.error(), config.state_path.native()));
 
   const auto commands = std::make_shared<UiCommandQueue>();
   auto activation = heed_further_starts(std::move(further_starts), commands);
@@ -124,7 +137,9 @@ std::expected<UiEnding, std::string> run_application(AppConfig config, std::shar
   runtime->run(endpoints.stop());
   runtime->run(shares_to_end(remote_sharing));
   end_soon(std::move(runtime));
-  if (!window) return std::unexpected("could not open the native window: " + window.error().message);
+  if (!window)
+    return std::unexpected("could not open the native window: " + window.error().message +
+                           (window.error().code == "native_ui" ? OPENGL_ADVICE : ""));
   return *window;
 }
 

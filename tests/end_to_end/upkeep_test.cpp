@@ -1,6 +1,8 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <cstring>
 
 #include "async/process.hpp"
 #include "foundation/text.hpp"
@@ -16,6 +18,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace testing;
+using ::testing::ContainsRegex;
+using ::testing::HasSubstr;
 
 class Upkeep : public HomeTest {
  protected:
@@ -102,6 +106,38 @@ TEST_F(Upkeep, one_button_frees_a_port_and_one_agent_comes_back_to_hold_it) {
   EXPECT_EQ(listeners("20004"), agents);
   for (const std::string& pid : listeners("20004")) kill(std::stoi(pid), SIGTERM);
   EXPECT_TRUE(wait_until([] { return listeners("20004").empty(); }));
+}
+
+TEST_F(Upkeep, whatever_ends_a_session_lets_the_agent_say_goodbye) {
+  for (const int first : {SIGTERM, SIGINT, SIGHUP}) {
+    Companion agent({"env", "--default-signal", program("vezuz_izev")});
+    person.wait_for_window();
+    agent.signal(first);
+    EXPECT_TRUE(wait_until([&] {
+      agent.signal(SIGHUP);  // comes on top when a terminal is closed or a person logs out
+      return agent.has_ended();
+    }));
+    EXPECT_EQ(agent.wait(), 0) << strsignal(first) << ": " << agent.output();
+  }
+
+  Companion agent({"nohup", program("vezuz_izev")});
+  person.wait_for_window();
+  const std::string status = read(fmt::format("/proc/{}/status", agent.process()));
+  EXPECT_THAT(status, ContainsRegex("SigIgn:\t[0-9a-f]*[13579bdf]\n"));  // the last bit is SIGHUP's
+}
+
+TEST_F(Upkeep, a_start_that_fails_says_what_leads_out) {
+  const fs::path state = home / ".local/state/vezuz_izev/client.sqlite";
+  write(state, "This is no database.");
+  Companion damaged({program("vezuz_izev")});
+  EXPECT_EQ(damaged.wait(), 1);
+  EXPECT_THAT(damaged.output(), HasSubstr("File " + state.native() + " đã bị hỏng. Hãy đổi tên file đó"));
+  fs::rename(state, home / "old.sqlite");
+
+  set("MESA_GL_VERSION_OVERRIDE", "2.1");
+  Companion without_opengl({program("vezuz_izev")});
+  EXPECT_EQ(without_opengl.wait(), 1);
+  EXPECT_THAT(without_opengl.output(), HasSubstr("Hãy cài gói libgl1 và libegl1"));
 }
 
 }  // namespace

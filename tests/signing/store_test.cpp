@@ -79,6 +79,34 @@ TEST(StoreFile, of_a_newer_program_is_refused_untouched) {
   EXPECT_EQ(file.bytes(), before);
 }
 
+TEST(StoreFile, that_is_damaged_is_told_apart_and_makes_way_for_a_new_one_when_renamed) {
+  using Damage = std::function<void(const StateFile&, std::fstream&)>;
+  const std::string noise(4096, '?');
+  for (const auto& [name, damage] : std::initializer_list<std::pair<const char*, Damage>>{
+           {"another kind of file", [&](auto&, auto& bytes) { bytes << noise; }},
+           {"cut short", [](auto& file, auto&) { std::filesystem::resize_file(file.path(), 9000); }},
+           {"without a table", [](auto& file, auto&) { file.run("DROP TABLE signing_requests"); }},
+           {"with a spoilt index", [&](auto& file, auto& bytes) {
+              const auto pages = file.run("SELECT rootpage FROM sqlite_master WHERE name LIKE '%_latest'");
+              bytes.seekp((std::stoi(pages.at(0)) - 1) * 4096) << noise;
+            }}}) {
+    SCOPED_TRACE(name);
+    const StateFile file;
+    ASSERT_TRUE(SignerStore::open(file.path()));
+    {
+      std::fstream bytes(file.path(), std::ios::in | std::ios::out | std::ios::binary);
+      damage(file, bytes);
+    }
+    const std::string before = file.bytes();
+    const auto store = SignerStore::open(file.path());
+    EXPECT_EQ(store ? "opened" : store.error().code, "damaged");
+    EXPECT_EQ(file.bytes(), before);
+
+    std::filesystem::rename(file.path(), file.path().native() + ".old");
+    EXPECT_TRUE(SignerStore::open(file.path()));
+  }
+}
+
 TEST(StoreFile, is_named_literally) {
   const StateFile file;
   const auto folder = file.path().parent_path().parent_path(), before = std::filesystem::current_path();
