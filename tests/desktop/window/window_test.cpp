@@ -250,6 +250,26 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
   });
 }
 
+TEST_F(Window, leaves_a_pasted_pin_where_no_other_program_finds_it) {
+  const auto some_window_shows = [](const std::string& text) {
+    return shell(
+               "for window in $(xwininfo -root -tree | grep -o '0x[0-9a-f]*'); do xprop -id $window; done | "
+               "grep -q " +
+               text)
+        .succeeded();
+  };
+  run([&] {
+    auto receiver = ask({.pin_required = true});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell(
+        "printf '%s%s' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1; xdotool key ctrl+v "
+        "Return");
+    ASSERT_EQ(answer_of(receiver).value().pin.value().size(), 12);
+    EXPECT_TRUE(some_window_shows("Direr")) << "the search finds nothing at all";
+    EXPECT_FALSE(some_window_shows("$(printf '%s%s' 739105 284617)"));
+  });
+}
+
 }  // namespace
 }  // namespace vezuz_izev
 
