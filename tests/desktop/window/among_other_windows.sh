@@ -30,3 +30,11 @@ for place in behind minimised hidden on_another_workspace; do
   await has_keyboard Direr
   echo "dismiss $((++dialogs))" >&3
 done
+
+# A panel leaves less of the screen than the window needed until now.
+xprop -id "$browser" -f _NET_WM_STRUT 32c -set _NET_WM_STRUT "0, 0, 0, 300"
+fits_above_the_panel() {
+  eval "$(xdotool getwindowgeometry --shell "$window")"
+  [ "$HEIGHT" -le 468 ]
+}
+await fits_above_the_panel

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "async/process.hpp"
@@ -170,10 +171,13 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
 TEST_F(Window, leaves_room_for_its_frame) {
   static constexpr int SCREEN_HEIGHT = 768, FRAME_HEIGHT = 28;
   run([] {
-    const auto geometry = shell(
+    const auto edges = shell(
         "eval $(xdotool search --onlyvisible --class test-window getwindowgeometry --shell) && "
-        "echo $((Y + HEIGHT))");
-    EXPECT_LE(std::stoi(geometry.output) + FRAME_HEIGHT, SCREEN_HEIGHT);
+        "echo $Y $((Y + HEIGHT))");
+    int top = 0, bottom = 0;
+    std::istringstream(edges.output) >> top >> bottom;
+    EXPECT_GE(top, FRAME_HEIGHT);
+    EXPECT_LE(bottom, SCREEN_HEIGHT);
   });
 }
 
