@@ -15,6 +15,7 @@
 #include "desktop/drawing.hpp"
 #include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
+#include "desktop/link_question.hpp"
 #include "desktop/screens.hpp"
 #include "desktop/update_dialog.hpp"
 #include "desktop/window_manager.hpp"
@@ -134,6 +135,13 @@ class NativeWindow final : public DesktopShell {
       ImGui::Render();
       if (!take_redo_wish() && !fonts_lack_characters()) break;
     }
+    const PendingDialog* dialog = app.approvals.current();
+    const bool is_about_link = dialog && dialog->request.kind == ConfirmationKind::remote_pairing;
+    link_question_.follow(app.approvals.turn(), is_about_link, app.clock());
+  }
+
+  void lose_focus(SteadyTime now) {
+    if (link_question_.lost_focus(now) && !hidden_) show_window(true);
   }
 
   // The last frame, when there is something new to be seen in it.
@@ -212,6 +220,7 @@ class NativeWindow final : public DesktopShell {
   WindowPlace place_{look_at_screens()};
   bool comes_maximised_ = false;  // when it is shown the next time
   bool hidden_ = true;
+  LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
   bool button_is_down_ = false;
   float scale_ = 0;
@@ -254,6 +263,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_WINDOWEVENT) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
+    if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) window.lose_focus(app.clock());
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       refuse_composed_text();
       app.input_guard.window_got_focus();
