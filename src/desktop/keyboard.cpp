@@ -1,8 +1,8 @@
 #include "desktop/keyboard.hpp"
 
-#include <SDL_clipboard.h>
-
 #include <cstring>
+
+#include "desktop/clipboard.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -36,7 +36,7 @@ SecretText take_text(char* text) {
 }
 
 std::optional<Keystroke> paste() {
-  const std::unique_ptr<char, decltype(&SDL_free)> text(SDL_GetClipboardText(), SDL_free);
+  const ClipboardText text = read_clipboard();
   if (!text) return {};
   return take_text(text.get());
 }

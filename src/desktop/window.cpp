@@ -15,6 +15,8 @@
 #include "desktop/drawing.hpp"
 #include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
+#include "desktop/link_question.hpp"
+#include "desktop/screens.hpp"
 #include "desktop/update_dialog.hpp"
 #include "desktop/window_manager.hpp"
 #include "remote/remote.hpp"
@@ -23,27 +25,12 @@ namespace vezuz_izev {
 namespace {
 
 constexpr const char* TITLE = "Direr";
-constexpr int WIDTH = 1520, HEIGHT = 760;
-constexpr int SMALLEST_WIDTH = 980, SMALLEST_HEIGHT = 520;
-constexpr int TITLE_BAR_HEIGHT = 40;  // the desktop puts it on top of the window's own height
 
 // What is pressed changes what is seen one or two frames later.
 constexpr int FRAMES_AFTER_INPUT = 3;
 
 std::unexpected<ServiceError> no_window(const char* step) {
   return failure("native_ui", fmt::format("{}: {}", step, SDL_GetError()));
-}
-
-// How much larger than at 96 dots per inch the desktop wants texts. Under Wayland the screen's own scale is
-// not in it: the compositor applies that, or the window's pixels are denser.
-float desktop_scale() {
-  GdkDisplay* display = gdk_display_get_default();
-  if (!display) return 1;
-  const double resolution = gdk_screen_get_resolution(gdk_display_get_default_screen(display));
-  double scale = resolution > 0 ? resolution / 96 : 1;
-  if (GdkMonitor* monitor = gdk_display_get_monitor(display, 0); monitor && GDK_IS_X11_DISPLAY(display))
-    scale *= gdk_monitor_get_scale_factor(monitor);
-  return std::clamp(static_cast<float>(scale), 0.75F, 4.0F);
 }
 
 // Tells one picture from the next, so that a window in which nothing happens costs nothing.
@@ -70,20 +57,14 @@ class NativeWindow final : public DesktopShell {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
 
-    const auto in_pixels = [scale = desktop_scale()](int points) {
-      return static_cast<int>(static_cast<float>(points) * scale);
-    };
-    SDL_Rect room{0, 0, WIDTH, HEIGHT};
-    SDL_GetDisplayUsableBounds(0, &room);
-    room.h -= in_pixels(TITLE_BAR_HEIGHT);
-    const int width = std::min(in_pixels(WIDTH), room.w), height = std::min(in_pixels(HEIGHT), room.h);
-    window->fills_screen_ = width == room.w || height == room.h;
+    const Screens& screens = window->place_.screens();
+    const auto [width, height] = first_size(screens);
+    const Size room = screens.rooms.front().size;
+    window->comes_maximised_ = width == room.width || height == room.height;
     window->window_ = SDL_CreateWindow(
-        TITLE, room.x + (room.w - width) / 2, room.y + (room.h - height) / 2, width, height,
+        TITLE, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
         SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!window->window_) return no_window("SDL_CreateWindow");
-    SDL_SetWindowMinimumSize(window->window_, std::min(in_pixels(SMALLEST_WIDTH), room.w),
-                             std::min(in_pixels(SMALLEST_HEIGHT), room.h));
     window->set_icon(icon);
     window->context_ = SDL_GL_CreateContext(window->window_);
     if (!window->context_) return no_window("SDL_GL_CreateContext");
@@ -114,7 +95,9 @@ class NativeWindow final : public DesktopShell {
     // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
     if (std::exchange(hidden_, false)) {
       SDL_ShowWindow(window_);
-      if (fills_screen_) SDL_MaximizeWindow(window_);
+      SDL_PumpEvents();  // now it is known where the desktop has put it
+      keep_in_sight(look_at_screens());
+      if (comes_maximised_) SDL_MaximizeWindow(window_);
     }
     const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
     bring_to_person(window_);
@@ -123,7 +106,7 @@ class NativeWindow final : public DesktopShell {
     return !focused;
   }
   void hide_window() override {
-    hidden_ = true;
+    if (!std::exchange(hidden_, true)) comes_maximised_ = is_maximised();
     withdraw(window_);
   }
   void set_status(const std::string& status) override { tray_->set_status(status); }
@@ -152,6 +135,13 @@ class NativeWindow final : public DesktopShell {
       ImGui::Render();
       if (!take_redo_wish() && !fonts_lack_characters()) break;
     }
+    const PendingDialog* dialog = app.approvals.current();
+    const bool is_about_link = dialog && dialog->request.kind == ConfirmationKind::remote_pairing;
+    link_question_.follow(app.approvals.turn(), is_about_link, app.clock());
+  }
+
+  void lose_focus(SteadyTime now) {
+    if (link_question_.lost_focus(now) && !hidden_) show_window(true);
   }
 
   // The last frame, when there is something new to be seen in it.
@@ -181,14 +171,29 @@ class NativeWindow final : public DesktopShell {
     SDL_FreeSurface(surface);
   }
 
+  bool is_maximised() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED; }
+
+  void keep_in_sight(const Screens& screens) {
+    Area old;
+    SDL_GetWindowPosition(window_, &old.x, &old.y);
+    SDL_GetWindowSize(window_, &old.size.width, &old.size.height);
+    const Area place = place_.follow(old, screens);
+    set_smallest_size(window_, smallest_size(screens));
+    if (is_maximised() || place == old) return;
+    SDL_SetWindowSize(window_, place.size.width, place.size.height);
+    SDL_SetWindowPosition(window_, place.x, place.y);
+  }
+
   // One unit of the layout is one pixel of the screen, so that letters stand exactly on pixels at every
   // scale.
   void begin_frame(const DesktopApp& app) {
+    if (!hidden_)
+      if (const Screens screens = look_at_screens(); screens != place_.screens()) keep_in_sight(screens);
     int width = 0, pixels = 0, pixel_rows = 0;
     SDL_GetWindowSize(window_, &width, nullptr);
     SDL_GL_GetDrawableSize(window_, &pixels, &pixel_rows);
     const float density = width > 0 ? static_cast<float>(pixels) / static_cast<float>(width) : 1;
-    const float scale = density * desktop_scale();
+    const float scale = density * place_.screens().scale;
     if (scale != scale_ || fonts_lack_characters()) {
       scale_ = scale;
       load_fonts(scale);
@@ -212,8 +217,10 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* window_ = nullptr;
   SDL_GLContext context_ = nullptr;
   std::unique_ptr<Tray> tray_;
-  bool fills_screen_ = false;
+  WindowPlace place_{look_at_screens()};
+  bool comes_maximised_ = false;  // when it is shown the next time
   bool hidden_ = true;
+  LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
   bool button_is_down_ = false;
   float scale_ = 0;
@@ -265,6 +272,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_WINDOWEVENT) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
+    if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) window.lose_focus(app.clock());
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       refuse_composed_text();
       app.input_guard.hands_come_from_elsewhere();

@@ -44,4 +44,19 @@ void withdraw(SDL_Window* window) {
   gdk_display_flush(gdk_window_get_display(x11.get()));
 }
 
+void set_smallest_size(SDL_Window* window, Size size) {
+  const auto x11 = x11_window(window);
+  if (!x11) return SDL_SetWindowMinimumSize(window, size.width, size.height);
+  // SDL would raise the window as well, over what the person is doing.
+  Display* display = GDK_WINDOW_XDISPLAY(x11.get());
+  XSizeHints hints{};
+  long supplied = 0;
+  XGetWMNormalHints(display, GDK_WINDOW_XID(x11.get()), &hints, &supplied);
+  hints.flags |= PMinSize;
+  hints.min_width = size.width;
+  hints.min_height = size.height;
+  XSetWMNormalHints(display, GDK_WINDOW_XID(x11.get()), &hints);
+  XFlush(display);
+}
+
 }  // namespace vezuz_izev

@@ -2,6 +2,8 @@
 
 #include <SDL_video.h>
 
+#include "desktop/screens.hpp"
+
 // What SDL does not ask of a desktop's window manager, or not so that it is done.
 namespace vezuz_izev {
 
@@ -11,5 +13,8 @@ void bring_to_person(SDL_Window* window);
 
 // Hides it, minimised or not.
 void withdraw(SDL_Window* window);
+
+// The person can make it no smaller.
+void set_smallest_size(SDL_Window* window, Size size);
 
 }  // namespace vezuz_izev

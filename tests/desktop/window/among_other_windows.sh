@@ -30,3 +30,27 @@ for place in behind minimised hidden on_another_workspace; do
   await has_keyboard Direr
   echo "dismiss $((++dialogs))" >&3
 done
+
+# The browser that opens a share's link comes to the front just after the question, and covers it once. A slow machine
+# gets more than one try.
+question_comes_back() {
+  xdotool windowactivate --sync "$browser"
+  echo "dismiss $dialogs" >&3
+  echo "ask 2" >&3
+  dialogs=$((dialogs + 1))
+  await has_keyboard Direr
+  xdotool windowactivate "$browser"
+  sleep 1
+  has_keyboard Direr
+}
+await question_comes_back
+xdotool windowactivate --sync "$browser" sleep 1
+has_keyboard Browser
+
+# A panel leaves less of the screen than the window needed until now.
+xprop -id "$browser" -f _NET_WM_STRUT 32c -set _NET_WM_STRUT "0, 0, 0, 300"
+fits_above_the_panel() {
+  eval "$(xdotool getwindowgeometry --shell "$window")"
+  [ "$HEIGHT" -le 468 ]
+}
+await fits_above_the_panel

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "async/process.hpp"
@@ -170,10 +171,13 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
 TEST_F(Window, leaves_room_for_its_frame) {
   static constexpr int SCREEN_HEIGHT = 768, FRAME_HEIGHT = 28;
   run([] {
-    const auto geometry = shell(
+    const auto edges = shell(
         "eval $(xdotool search --onlyvisible --class test-window getwindowgeometry --shell) && "
-        "echo $((Y + HEIGHT))");
-    EXPECT_LE(std::stoi(geometry.output) + FRAME_HEIGHT, SCREEN_HEIGHT);
+        "echo $Y $((Y + HEIGHT))");
+    int top = 0, bottom = 0;
+    std::istringstream(edges.output) >> top >> bottom;
+    EXPECT_GE(top, FRAME_HEIGHT);
+    EXPECT_LE(bottom, SCREEN_HEIGHT);
   });
 }
 
@@ -266,6 +270,26 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
     shell(std::string(type_pin) + "; xdotool key Escape");
     EXPECT_FALSE(answer_of(refused).value().approved);
     EXPECT_TRUE(wait_until([&] { return !memory_holds(coded_pin); }));
+  });
+}
+
+TEST_F(Window, leaves_a_pasted_pin_where_no_other_program_finds_it) {
+  const auto some_window_shows = [](const std::string& text) {
+    return shell(
+               "for window in $(xwininfo -root -tree | grep -o '0x[0-9a-f]*'); do xprop -id $window; done | "
+               "grep -q " +
+               text)
+        .succeeded();
+  };
+  run([&] {
+    auto receiver = ask({.pin_required = true});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell(
+        "printf '%s%s' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1; xdotool key ctrl+v "
+        "Return");
+    ASSERT_EQ(answer_of(receiver).value().pin.value().size(), 12);
+    EXPECT_TRUE(some_window_shows("Direr")) << "the search finds nothing at all";
+    EXPECT_FALSE(some_window_shows("$(printf '%s%s' 739105 284617)"));
   });
 }
 
