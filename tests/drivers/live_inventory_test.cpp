@@ -181,6 +181,23 @@ TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_i
   wait_until(0);
 }
 
+TEST_F(LiveInventoryTest, finds_a_token_that_is_slow_to_wake) {
+  start_monitor();
+  reader.emplace(card);
+  card.oversleep(5);
+  reader->insert();
+  wait_until(0, {Phase::failed, "USB token không phản hồi; hãy rút ra rồi cắm lại"});
+  wait_until(1);
+
+  reader->remove();
+  wait_until(0);
+  card.set_faults({.on_wire = [silent_readings = 4](Bytes& answer) mutable {
+    if (silent_readings-- > 0) answer.resize(1);  // all that some drivers tell of a silent card
+  }});
+  reader->insert();
+  wait_until(1);
+}
+
 // With the PIN's challenge, the PIN or the signature on its way.
 TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
   start_monitor();

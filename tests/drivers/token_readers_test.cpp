@@ -158,6 +158,37 @@ TEST_F(TokenReadersTest, are_read_again_when_the_certificate_was_renewed) {
   EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "B 2027"));
 }
 
+// After a loss of power readers get their names anew, and the daemon may be done with it before anybody
+// looks.
+TEST_F(TokenReadersTest, sign_also_when_they_have_changed_places) {
+  const auto let_both_change_unseen = [this] {
+    readers.renew("mine", their_card);
+    readers.renew("theirs", card);
+  };
+  const auto let_one_be_seen = [this] {
+    readers.renew("mine", their_card);
+    readers.insert("theirs", card);
+  };
+  for (const std::function<void()>& change :
+       {std::function<void()>(let_both_change_unseen), {let_one_be_seen}}) {
+    readers.insert("mine", card);
+    readers.insert("theirs", their_card);
+    ASSERT_THAT(list(), ElementsAre("A", "B"));
+    change();
+    EXPECT_THAT(companies_of(survey().tokens), ::testing::UnorderedElementsAre("A", "B"));
+    EXPECT_EQ(sign(me), "signed");
+    EXPECT_EQ(sign(them), "signed");
+  }
+}
+
+TEST_F(TokenReadersTest, are_known_no_longer_than_the_daemon_lives) {
+  ASSERT_THAT(list(), ElementsAre("A", "B"));
+  SoftwareCard another({{make_identity({.common_name = "C"}, 2)}}, PIN);
+  readers.renew("theirs", another);
+  readers.restart_daemon();
+  EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "C"));
+}
+
 TEST_F(TokenReadersTest, spend_no_pin_try_for_a_caller_who_has_gone) {
   list();
   readers.let("theirs", OtherProgram::in_transaction);
