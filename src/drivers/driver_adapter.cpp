@@ -356,8 +356,9 @@ Task<Result<std::vector<TokenCertificateEntry>>> DriverAdapter::list_tokens() {
   return list_entries(tokens_);
 }
 
-std::uint64_t DriverAdapter::token_changes() {
-  return tokens_->readers->look().changes;
+TokensInSight DriverAdapter::look_at_tokens() {
+  const CardsInSight sight = tokens_->readers->look();
+  return {sight.changes, entries_of(certificates_in(*tokens_, sight), tokens_->clock())};
 }
 
 Task<TokenSurvey> DriverAdapter::survey_tokens() {

@@ -63,17 +63,14 @@ bool same_certificates(const std::vector<TokenCertificateEntry>& left,
 
 }  // namespace
 
-std::uint64_t invalidate_token_registry(TokenInventory& inventory) {
-  std::uint64_t generation = 0;
-  {
-    std::lock_guard lock(inventory.token_registry.mutex);
-    generation = ++inventory.token_registry.generation;
-    inventory.token_registry.entries.clear();
-    ++inventory.token_epoch;
-  }
-  std::lock_guard lock(inventory.pin_cache.mutex);
-  inventory.pin_cache.entries.clear();
-  return generation;
+std::uint64_t invalidate_token_registry(TokenInventory& inventory, std::vector<TokenCertificateEntry> known) {
+  TokenRegistry& registry = inventory.token_registry;
+  std::lock_guard lock(registry.mutex);
+  forget_pins_of_absent_tokens(inventory.pin_cache, known);
+  registry.entries = std::move(known);
+  registry.is_partial = true;
+  ++inventory.token_epoch;
+  return ++registry.generation;
 }
 
 bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
@@ -88,6 +85,7 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
     if (!same_certificates(registry.entries, list)) ++inventory.token_epoch;
     forget_pins_of_absent_tokens(inventory.pin_cache, list);
     registry.entries = std::move(list);
+    registry.is_partial = false;
   }
   for (const TelemetryEvent& event : events) send_telemetry_event(event);
   return true;

@@ -21,7 +21,8 @@ struct CachedPin {
 struct TokenRegistry {
   mutable std::shared_mutex mutex;
   std::vector<TokenCertificateEntry> entries;
-  std::uint64_t generation = 0;  // rises with every invalidation, not when a new list is stored
+  std::uint64_t generation = 0;          // rises with every invalidation, not when a new list is stored
+  std::atomic<bool> is_partial = false;  // who chooses among `entries` waits: a token may be missing yet
 };
 
 struct PinCache {
@@ -43,8 +44,10 @@ struct TokenInventory {
   std::map<std::string, std::string> reported;  // token identifier to type, as telemetry last heard it
 };
 
-// Empties the list and the PIN cache and returns the new generation.
-std::uint64_t invalidate_token_registry(TokenInventory& inventory);
+// Tokens came or went: leaves in the list, and of the PINs, only what belongs to those that are known to have
+// stayed. Returns the new generation.
+std::uint64_t invalidate_token_registry(TokenInventory& inventory,
+                                        std::vector<TokenCertificateEntry> known = {});
 
 // Stores a list that was read while the registry stood at `generation`. False, with nothing stored, when the
 // registry was invalidated meanwhile.

@@ -41,6 +41,7 @@ std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& 
 }
 
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service) {
+  if (service.tokens.token_registry.is_partial) co_return co_await refresh_token_list(service);
   auto known = snapshot_local_tokens(service.tokens.token_registry);
   if (known.empty()) co_return co_await refresh_token_list(service);
   co_return with_shared_tokens(std::move(known), service);

@@ -74,6 +74,27 @@ TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
   EXPECT_EQ(inventory->token_registry.generation, generation) << "nothing has changed";
 }
 
+// A program that has logged in asks every second whether its token is still there.
+TEST_F(TokenMonitorTest, keeps_a_token_on_the_list_while_another_is_read) {
+  start();
+  ASSERT_TRUE(wait_until(Phase::ready, 1));
+  const auto known = snapshot_local_tokens(inventory->token_registry);
+  inventory->pin_cache.entries[known.front().token_id] = {known.front().certificate_fingerprint, {}, 1};
+
+  std::atomic<bool> may_answer = false;
+  other_card.set_faults({.in_answer = [&](const auto&, auto&) { may_answer.wait(false); }});
+  readers.insert("2", other_card);
+  EXPECT_TRUE(wait_until(Phase::detecting, 1));
+  EXPECT_EQ(snapshot_local_tokens(inventory->token_registry), known);
+  EXPECT_TRUE(inventory->token_registry.is_partial);
+  EXPECT_EQ(inventory->pin_cache.entries.size(), 1);
+
+  may_answer = true;
+  may_answer.notify_all();
+  EXPECT_TRUE(wait_until(Phase::ready, 2));
+  EXPECT_FALSE(inventory->token_registry.is_partial);
+}
+
 TEST(TokenMonitorStatus, shows_no_older_news_and_none_after_it_was_stopped) {
   TokenMonitorShared monitor;
   const auto shown_after = [&](std::uint64_t generation, Phase phase) {

@@ -186,6 +186,7 @@ TEST_F(TokenReadersTest, are_known_no_longer_than_the_daemon_lives) {
   SoftwareCard another({{make_identity({.common_name = "C"}, 2)}}, PIN);
   readers.renew("theirs", another);
   readers.restart_daemon();
+  EXPECT_THAT(companies_of(adapter->look_at_tokens().known), ElementsAre());
   EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "C"));
 }
 
