@@ -22,6 +22,10 @@ constexpr std::size_t MOST_SILENCES = 10;
 // For another program's command, or a few.
 constexpr auto MOMENT = 500ms;
 
+ViriTokenError silence() {
+  return pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error();
+}
+
 bool share_a_certificate(const TokenReader& one, const TokenReader& other) {
   return std::ranges::any_of(one.certificates(), [&](const CardCertificate& certificate) {
     return other.holds(certificate.sha256_fingerprint);
@@ -144,7 +148,7 @@ void TokenReader::note_failure(ViriTokenError error, bool card_was_reached) {
                                                                      : Obstacle::way_to_card;
   failures_ = obstacle == obstacle_ ? failures_ + 1 : 1;
   obstacle_ = obstacle;
-  error_ = std::move(error);
+  error_ = obstacle == Obstacle::silent_card ? silence() : std::move(error);
 }
 
 TokenResult<std::optional<HeldCard>> TokenReader::take_card(TokenPorts& ports, Work next) {
@@ -178,7 +182,7 @@ std::chrono::nanoseconds TokenReader::patience_left() const {
 ViriTokenError TokenReader::hindrance() const {
   std::lock_guard lock(mutex_);
   const bool card_is_silent = work_ == Work::reads;
-  return card_is_silent ? pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error()
+  return card_is_silent ? silence()
                         : pcsc_failure("SCardBeginTransaction", SCARD_E_SHARING_VIOLATION).error();
 }
 

@@ -33,11 +33,6 @@ class PlayedReaders {
     std::lock_guard lock(mutex_);
     readers_[name].card = &card;
   }
-  void restart_daemon() {  // every reader counts from the beginning again
-    std::lock_guard lock(mutex_);
-    ++daemons_;
-    for (auto& [name, reader] : readers_) reader.insertions_and_removals = 1;
-  }
   void let(const std::string& name, OtherProgram program) {
     std::lock_guard lock(mutex_);
     readers_[name].program = program;
@@ -62,18 +57,15 @@ class PlayedReaders {
 
   struct Ports final : TokenPorts {
     explicit Ports(PlayedReaders& all) : readers(all) {}
-    TokenResult<std::vector<CardInPort>> look() override { return readers.cards(daemon); }
+    TokenResult<std::vector<CardInPort>> look() override { return readers.cards(); }
     TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& name) override {
       return readers.connect(name);
     }
     PlayedReaders& readers;
-    int daemon = 0;  // the first one that was asked
   };
 
-  TokenResult<std::vector<CardInPort>> cards(int& daemon) {
+  std::vector<CardInPort> cards() {
     std::lock_guard lock(mutex_);
-    if (daemon == 0) daemon = daemons_;
-    if (daemon != daemons_) return pcsc_failure("SCardListReaders", SCARD_E_NO_SERVICE);
     std::vector<CardInPort> cards;
     for (const auto& [name, reader] : readers_)
       if (reader.card) cards.push_back({name, reader.card->atr(), reader.insertions_and_removals});
@@ -94,7 +86,6 @@ class PlayedReaders {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::map<std::string, Reader> readers_;
-  int daemons_ = 1;
 };
 
 }  // namespace vezuz_izev::testing

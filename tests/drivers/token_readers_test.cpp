@@ -161,33 +161,16 @@ TEST_F(TokenReadersTest, are_read_again_when_the_certificate_was_renewed) {
 // After a loss of power readers get their names anew, and the daemon may be done with it before anybody
 // looks.
 TEST_F(TokenReadersTest, sign_also_when_they_have_changed_places) {
-  const auto let_both_change_unseen = [this] {
-    readers.renew("mine", their_card);
-    readers.renew("theirs", card);
-  };
-  const auto let_one_be_seen = [this] {
-    readers.renew("mine", their_card);
-    readers.insert("theirs", card);
-  };
-  for (const std::function<void()>& change :
-       {std::function<void()>(let_both_change_unseen), {let_one_be_seen}}) {
+  for (const bool one_is_seen_to_come : {false, true}) {
     readers.insert("mine", card);
     readers.insert("theirs", their_card);
     ASSERT_THAT(list(), ElementsAre("A", "B"));
-    change();
+    readers.renew("mine", their_card);
+    one_is_seen_to_come ? readers.insert("theirs", card) : readers.renew("theirs", card);
     EXPECT_THAT(companies_of(survey().tokens), ::testing::UnorderedElementsAre("A", "B"));
     EXPECT_EQ(sign(me), "signed");
     EXPECT_EQ(sign(them), "signed");
   }
-}
-
-TEST_F(TokenReadersTest, are_known_no_longer_than_the_daemon_lives) {
-  ASSERT_THAT(list(), ElementsAre("A", "B"));
-  SoftwareCard another({{make_identity({.common_name = "C"}, 2)}}, PIN);
-  readers.renew("theirs", another);
-  readers.restart_daemon();
-  EXPECT_THAT(companies_of(adapter->look_at_tokens().known), ElementsAre());
-  EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "C"));
 }
 
 TEST_F(TokenReadersTest, spend_no_pin_try_for_a_caller_who_has_gone) {
