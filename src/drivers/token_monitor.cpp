@@ -149,7 +149,8 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
   while (wait_for_refresh(*monitor, vain_looks)) {
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
     TokenSurvey survey = runtime.run(tokens.backend->survey_tokens());
-    if (!diff_token_inventory(*tokens.inventory, generation, std::move(survey.tokens))) {
+    const bool nothing_was_read = survey.tokens.empty() && !survey.trouble.empty();
+    if (!nothing_was_read && !diff_token_inventory(*tokens.inventory, generation, std::move(survey.tokens))) {
       request_refresh(*monitor);
       continue;
     }
