@@ -30,6 +30,7 @@ constexpr std::uint8_t NO_CARD = 0x02;
 constexpr std::uint8_t COMMAND_MASK = 0xC0;
 constexpr std::uint8_t COMMAND_FAILED = 0x40;
 constexpr std::uint8_t TIME_EXTENSION = 0x80;
+constexpr std::uint8_t CARD_IS_SILENT = 0xFE;
 
 // A command or answer that is longer than a message comes in parts.
 constexpr std::uint8_t WHOLE = 0x00;
@@ -152,8 +153,9 @@ class CcidConnection : public CardConnection {
       if (late_answer_to_an_earlier_command || (status & COMMAND_MASK) == TIME_EXTENSION) continue;
 
       if ((status & CARD_MASK) == NO_CARD) return usb_failure("CCID exchange", ENOMEDIUM);
-      if ((status & COMMAND_MASK) == COMMAND_FAILED)
-        return protocol_failure(fmt::format("USB reader reported error {:02X}", answer[ERROR_AT]));
+      const bool failed = (status & COMMAND_MASK) == COMMAND_FAILED;
+      if (failed && answer[ERROR_AT] == CARD_IS_SILENT) return usb_failure("CCID exchange", ETIMEDOUT);
+      if (failed) return protocol_failure(fmt::format("USB reader reported error {:02X}", answer[ERROR_AT]));
       const std::size_t told =
           answer[1] | answer[2] << 8 | answer[3] << 16 | static_cast<std::size_t>(answer[4]) << 24;
       if (answer[0] != answer_type || told != answer.size() - HEADER_SIZE)

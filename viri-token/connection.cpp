@@ -16,6 +16,12 @@ TokenResult<> disconnect_card_session(CardConnection& connection) {
   return connection.disconnect();
 }
 
+bool is_same_card(const CardInPort& before, const CardInPort& now) {
+  const bool is_other_kind = !before.atr.empty() && !now.atr.empty() && before.atr != now.atr;
+  return before.port == now.port && before.insertions_and_removals == now.insertions_and_removals &&
+         !is_other_kind;
+}
+
 bool is_epass2003_atr(ByteView atr) {
   using namespace card_facts;
   return atr.size() >= ATR_FAMILY_OFFSET + ATR_FAMILY.size() &&

@@ -54,11 +54,15 @@ bool is_epass2003_atr(ByteView atr);
 // A reader or USB device with a card in it, as it is known without touching the card.
 struct CardInPort {
   std::string port;
-  Bytes atr;                             // over USB only the card itself tells it
+  Bytes atr;                             // empty as long as only the card itself could tell it
   unsigned insertions_and_removals = 0;  // tells a card that was swapped between two looks
 
   bool operator==(const CardInPort&) const = default;
 };
+
+// Whether a card that was seen before is still in its port. One that does not wake up when it is put in has
+// no ATR until somebody connects to it.
+bool is_same_card(const CardInPort& before, const CardInPort& now);
 
 // Where tokens are looked for: the PC/SC readers, or the USB devices.
 class TokenPorts {
@@ -66,7 +70,8 @@ class TokenPorts {
   virtual ~TokenPorts() = default;
 
   // The cards that may be tokens, in the system's order of their ports. Those that are known to be others are
-  // other programs' business and left out. `connect` takes a port that was seen last.
+  // other programs' business and left out. `connect` takes a port that was seen last. After an error, what
+  // was seen before means nothing any more: the next daemon deals ports and counts anew.
   virtual TokenResult<std::vector<CardInPort>> look() = 0;
   virtual TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) = 0;
 

@@ -20,6 +20,12 @@ bool ViriTokenError::held_by_another_program() const {
   return kind == Kind::pcsc && code == static_cast<std::uint32_t>(SCARD_E_SHARING_VIOLATION);
 }
 
+bool ViriTokenError::card_is_silent() const {
+  if (kind == Kind::usb) return code == ETIMEDOUT;
+  return kind == Kind::pcsc && (code == static_cast<std::uint32_t>(SCARD_W_UNPOWERED_CARD) ||
+                                code == static_cast<std::uint32_t>(SCARD_W_UNRESPONSIVE_CARD));
+}
+
 std::string ViriTokenError::display_text() const {
   switch (kind) {
     case Kind::pcsc:

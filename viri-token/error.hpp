@@ -37,6 +37,7 @@ struct ViriTokenError {
 
   bool no_card_present() const;  // the reader was reached, but is empty
   bool held_by_another_program() const;
+  bool card_is_silent() const;  // it is there, but does not answer
 
   std::string display_text() const;  // "SCardConnect failed (PC/SC=0x8010000C): No smart card inserted."
 };

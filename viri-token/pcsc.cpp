@@ -108,8 +108,10 @@ class PcscPorts : public TokenPorts {
   TokenResult<std::vector<CardInPort>> look() override {
     if (const auto reached = reach_daemon(); !reached) return pass_on(reached);
     auto cards = cards_in_readers(*context_, reader_);
-    if (cards && !reader_)
-      std::erase_if(*cards, [](const CardInPort& card) { return !is_epass2003_atr(card.atr); });
+    const auto is_other_kind = [](const CardInPort& card) {
+      return !card.atr.empty() && !is_epass2003_atr(card.atr);
+    };
+    if (cards && !reader_) std::erase_if(*cards, is_other_kind);
     return cards;
   }
 

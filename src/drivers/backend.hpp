@@ -14,6 +14,11 @@ struct TokenSurvey {
   bool trouble_may_pass = false;  // without a card coming or going, so it is worth another look
 };
 
+struct TokensInSight {
+  std::uint64_t changes = 0;                 // another number once a token has come or gone
+  std::vector<TokenCertificateEntry> known;  // of those that have not been read yet, nothing
+};
+
 // How asynchronous code reaches the tokens. Each call runs on the blocking pool, one operation at a time for
 // each token; its arguments are owned by the call, and a PIN is wiped on every way out. A call whose task is
 // cancelled before the PIN is on its way to the token never presents it.
@@ -25,8 +30,7 @@ class SignerBackend {
 
   // ---- For whoever watches the tokens
 
-  // Another number once a token has come or gone. Touches no card and blocks for a moment.
-  virtual std::uint64_t token_changes() { return 0; }
+  virtual TokensInSight look_at_tokens() { return {}; }  // touches no card and blocks for a moment
 
   virtual Task<TokenSurvey> survey_tokens();  // reads only what is not known yet
 

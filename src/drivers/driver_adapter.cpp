@@ -125,11 +125,11 @@ std::string fingerprint_of(std::string_view token_id) {
   return ascii_upper(token_id.substr(token_id.find(':') + 1));
 }
 
-// Cards that nobody has read yet are read only when the certificate is on none of the others.
+// What is known is enough when it names one reader. Before anybody hears "none" or "several", all are read.
 Task<CardsInSight> look_for(SharedTokens tokens, std::string fingerprint) {
   CardsInSight sight = co_await look_at_cards(tokens->readers);
   const auto holds_it = [&](const SharedReader& reader) { return reader->holds(fingerprint); };
-  if (std::ranges::none_of(sight.readers, holds_it)) sight = co_await read_cards(tokens->readers, false);
+  if (std::ranges::count_if(sight.readers, holds_it) != 1) sight = co_await read_cards(tokens->readers, true);
   co_return sight;
 }
 
@@ -178,10 +178,11 @@ auto while_valid(SharedTokens tokens, std::string token_id, Work work) {
 }
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
-Task<Outcome> run_in_turn(SharedReader reader, std::shared_ptr<Event> card_is_ours, Work work) {
+Task<Outcome> run_in_turn(SharedReader reader, std::shared_ptr<Event> card_is_ours,
+                          std::shared_ptr<Work> work) {
   TurnAtToken turn{reader, std::move(card_is_ours), co_await reader->one_operation.take()};
   co_return co_await run_work(
-      Line::none, [work = std::move(work), turn = std::move(turn)]() mutable { return work(turn); });
+      Line::none, [work = std::move(work), turn = std::move(turn)]() mutable { return (*work)(turn); });
 }
 
 Task<> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ours, TaskHandle work) {
@@ -194,23 +195,33 @@ Task<> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ou
 }
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
-Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work) {
-  const auto reader = co_await find_reader(tokens, token_id);
-  if (!reader) co_return pass_on(reader);
-
+Task<Outcome> run_at_reader(SharedReader reader, std::shared_ptr<Work> work) {
   const auto outcome = std::make_shared<std::optional<Outcome>>();
   const auto card_is_ours = std::make_shared<Event>();
-  auto valid_work = while_valid(tokens, std::move(token_id), std::move(work));
-  Task<> running = keep_outcome<Outcome>(run_in_turn(*reader, card_is_ours, std::move(valid_work)), outcome);
-  auto wait = [reader = *reader, card_is_ours](TaskHandle running) {
+  Task<> running = keep_outcome<Outcome>(run_in_turn(reader, card_is_ours, std::move(work)), outcome);
+  auto wait = [reader, card_is_ours](TaskHandle running) {
     return wait_with_patience(reader, card_is_ours, running);
   };
   co_await run_beside(std::move(running), std::move(wait));
-  if (!*outcome) co_return std::unexpected(token_service_error((*reader)->hindrance()));
-
-  const bool card_holds_something_else = !**outcome && (**outcome).error().code == "token_not_found";
-  if (card_holds_something_else) tell_watcher(*tokens);
+  if (!*outcome) co_return std::unexpected(token_service_error(reader->hindrance()));
   co_return std::move(**outcome);
+}
+
+template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
+Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work) {
+  auto valid_work = while_valid(tokens, token_id, std::move(work));
+  const auto shared_work = std::make_shared<decltype(valid_work)>(std::move(valid_work));
+  for (bool is_last_try = false;; is_last_try = true) {
+    const auto reader = co_await find_reader(tokens, token_id);
+    if (!reader) co_return pass_on(reader);
+    auto outcome = co_await run_at_reader(*reader, shared_work);
+
+    // Such a card has seen no PIN, and the right one may be in another reader by now.
+    const bool card_holds_something_else = !outcome && outcome.error().code == "token_not_found";
+    if (!card_holds_something_else) co_return outcome;
+    tell_watcher(*tokens);
+    if (is_last_try) co_return outcome;
+  }
 }
 
 // ---- Signatures
@@ -363,8 +374,9 @@ Task<Result<std::vector<TokenCertificateEntry>>> DriverAdapter::list_tokens() {
   return list_entries(tokens_);
 }
 
-std::uint64_t DriverAdapter::token_changes() {
-  return tokens_->readers->changes();
+TokensInSight DriverAdapter::look_at_tokens() {
+  const CardsInSight sight = tokens_->readers->look();
+  return {sight.changes, entries_of(certificates_in(*tokens_, sight), tokens_->clock())};
 }
 
 Task<TokenSurvey> DriverAdapter::survey_tokens() {

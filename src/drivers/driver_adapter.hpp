@@ -18,7 +18,7 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
                          Milliseconds patience = std::chrono::seconds(8));
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
-  std::uint64_t token_changes() override;
+  TokensInSight look_at_tokens() override;
   Task<TokenSurvey> survey_tokens() override;
   void when_outdated(std::function<void()> call) override;
 

@@ -48,6 +48,7 @@ constexpr Meaning MEANINGS[] = {pcsc(SCARD_E_NO_SERVICE, SERVICE_GONE),
                                 {Kind::usb, ENOMEDIUM, TOKEN_GONE},
                                 {Kind::usb, ESHUTDOWN, TOKEN_GONE},
                                 {Kind::usb, EPROTO, TOKEN_GONE},
+                                {Kind::usb, ETIMEDOUT, TOKEN_SILENT},
                                 {Kind::usb, EBUSY, TOKEN_HELD},
                                 {Kind::usb, EACCES, "không có quyền mở USB token"}};
 

@@ -63,18 +63,14 @@ bool same_certificates(const std::vector<TokenCertificateEntry>& left,
 
 }  // namespace
 
-std::uint64_t invalidate_token_registry(TokenInventory& inventory) {
-  std::uint64_t generation = 0;
-  {
-    std::lock_guard lock(inventory.token_registry.mutex);
-    generation = ++inventory.token_registry.generation;
-    inventory.token_registry.entries.clear();
-    inventory.token_registry.stored_at.reset();
-    ++inventory.token_epoch;
-  }
-  std::lock_guard lock(inventory.pin_cache.mutex);
-  inventory.pin_cache.entries.clear();
-  return generation;
+std::uint64_t invalidate_token_registry(TokenInventory& inventory, std::vector<TokenCertificateEntry> known) {
+  TokenRegistry& registry = inventory.token_registry;
+  std::lock_guard lock(registry.mutex);
+  forget_pins_of_absent_tokens(inventory.pin_cache, known);
+  registry.entries = std::move(known);
+  registry.stored_at.reset();
+  ++inventory.token_epoch;
+  return ++registry.generation;
 }
 
 bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,

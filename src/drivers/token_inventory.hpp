@@ -23,7 +23,7 @@ struct TokenRegistry {
   mutable std::shared_mutex mutex;
   std::vector<TokenCertificateEntry> entries;
   std::uint64_t generation = 0;  // rises with every invalidation, not when a new list is stored
-  std::optional<std::chrono::steady_clock::time_point> stored_at;  // since the last invalidation
+  std::optional<std::chrono::steady_clock::time_point> stored_at;  // else a token may be missing
 };
 
 struct PinCache {
@@ -45,8 +45,10 @@ struct TokenInventory {
   std::map<std::string, std::string> reported;  // token identifier to type, as telemetry last heard it
 };
 
-// Empties the list and the PIN cache and returns the new generation.
-std::uint64_t invalidate_token_registry(TokenInventory& inventory);
+// Tokens came or went: leaves in the list, and of the PINs, only what belongs to those that are known to have
+// stayed. Returns the new generation.
+std::uint64_t invalidate_token_registry(TokenInventory& inventory,
+                                        std::vector<TokenCertificateEntry> known = {});
 
 // Stores a list that was read while the registry stood at `generation`. False, with nothing stored, when the
 // registry was invalidated meanwhile.

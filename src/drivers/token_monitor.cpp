@@ -38,13 +38,14 @@ void request_repaint(const TokenMonitorShared& monitor) {
   if (monitor.request_repaint) monitor.request_repaint();
 }
 
-// The list is emptied and the next reading ordered in one step, so that a reading under way is not mistaken
-// for it.
-void announce_token_change(TokenInventory& inventory, TokenMonitorShared& monitor) {
+// The list is cut down to what is still known and the next reading ordered in one step, so that a reading
+// under way is not mistaken for it.
+void announce_token_change(TokenInventory& inventory, std::vector<TokenCertificateEntry> known,
+                           TokenMonitorShared& monitor) {
   {
     std::lock_guard lock(monitor.mutex);
     if (monitor.stopped) return;
-    monitor.generation = invalidate_token_registry(inventory);
+    monitor.generation = invalidate_token_registry(inventory, std::move(known));
     monitor.status = {Phase::detecting};
     monitor.refresh_pending = true;
   }
@@ -189,11 +190,11 @@ void run_token_presence_supervisor(TokenSource tokens, std::shared_ptr<TokenMoni
     return;
   }
 
-  std::optional<std::uint64_t> known;
+  std::optional<std::uint64_t> changes;
   while (true) {
-    const std::uint64_t changes = tokens.backend->token_changes();
-    if (known != changes) announce_token_change(*tokens.inventory, *monitor);
-    known = changes;
+    TokensInSight sight = tokens.backend->look_at_tokens();
+    if (changes != sight.changes) announce_token_change(*tokens.inventory, std::move(sight.known), *monitor);
+    changes = sight.changes;
 
     std::unique_lock lock(monitor->mutex);
     const auto has_news = [&] { return monitor->stopped || (watcher && watcher->has_news); };

@@ -14,10 +14,23 @@ using namespace std::chrono_literals;
 // Before a new card is read again: it may need a moment, or its answer was disturbed. One that answers and
 // still cannot be read is somebody else's, who must not be disturbed any more.
 constexpr std::chrono::milliseconds BETWEEN_READINGS[] = {250ms, 1s};
-constexpr std::size_t MOST_FAILURES = 1 + std::size(BETWEEN_READINGS);
+constexpr std::size_t MOST_WRONG_ANSWERS = 1 + std::size(BETWEEN_READINGS);
+
+// One that stays silent is left alone after half a minute or so, until somebody asks for the tokens.
+constexpr std::size_t MOST_SILENCES = 10;
 
 // For another program's command, or a few.
 constexpr auto MOMENT = 500ms;
+
+ViriTokenError silence() {
+  return pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error();
+}
+
+bool share_a_certificate(const TokenReader& one, const TokenReader& other) {
+  return std::ranges::any_of(one.certificates(), [&](const CardCertificate& certificate) {
+    return other.holds(certificate.sha256_fingerprint);
+  });
+}
 
 }  // namespace
 
@@ -57,7 +70,7 @@ std::optional<TokenReader::Fault> TokenReader::fault() const {
   const ViriTokenError what_hinders = hindrance();
   std::lock_guard lock(mutex_);
   if (certificates_) return std::nullopt;
-  if (error_) return Fault{*error_, reading_ || !card_answered_};
+  if (error_) return Fault{*error_, reading_ || obstacle_ != Obstacle::wrong_answers};
   if (reading_) return Fault{what_hinders, true};
   return std::nullopt;
 }
@@ -76,14 +89,22 @@ std::shared_ptr<Event> TokenReader::order_reading(std::shared_ptr<TokenReader> r
 
 bool TokenReader::is_due(bool afresh) const {
   const bool nobody_can_change_it = work_ == Work::signs;
-  const bool is_not_for_us = !certificates_ && card_answered_ && failures_ >= MOST_FAILURES;
-  if (nobody_can_change_it || is_not_for_us) return false;
-  return afresh || !certificates_ || is_outdated_;
+  if (nobody_can_change_it) return false;
+  if (certificates_) return afresh;
+  switch (obstacle_) {
+    case Obstacle::way_to_card:
+      return true;
+    case Obstacle::silent_card:
+      return afresh || failures_ < MOST_SILENCES;
+    case Obstacle::wrong_answers:
+      return failures_ < MOST_WRONG_ANSWERS;
+  }
+  return false;
 }
 
 std::optional<std::chrono::milliseconds> TokenReader::pause_before_another_try() const {
   std::lock_guard lock(mutex_);
-  if (certificates_ || failures_ >= MOST_FAILURES) return std::nullopt;
+  if (failures_ == 0 || failures_ > std::size(BETWEEN_READINGS)) return std::nullopt;
   return BETWEEN_READINGS[failures_ - 1];
 }
 
@@ -110,11 +131,24 @@ void TokenReader::read_once() {
     read = read_certificates(**card, settings::TOKEN_START_KEYS);
 
   std::lock_guard lock(mutex_);
-  is_outdated_ = false;
-  card_answered_ = card.has_value();
-  failures_ = read ? 0 : failures_ + 1;
-  error_ = read ? std::nullopt : std::optional(read.error());
-  if (read) certificates_ = std::move(*read);
+  if (read) {
+    certificates_ = std::move(*read);
+    error_.reset();
+    failures_ = 0;
+  } else if (!certificates_) {
+    note_failure(std::move(read.error()), card.has_value());
+  }
+}
+
+void TokenReader::note_failure(ViriTokenError error, bool card_was_reached) {
+  using Kind = ViriTokenError::Kind;
+  const bool card_spoke = card_was_reached && error.kind != Kind::pcsc && error.kind != Kind::usb;
+  const auto obstacle = card_spoke                                   ? Obstacle::wrong_answers
+                        : card_was_reached || error.card_is_silent() ? Obstacle::silent_card
+                                                                     : Obstacle::way_to_card;
+  failures_ = obstacle == obstacle_ ? failures_ + 1 : 1;
+  obstacle_ = obstacle;
+  error_ = obstacle == Obstacle::silent_card ? silence() : std::move(error);
 }
 
 TokenResult<std::optional<HeldCard>> TokenReader::take_card(TokenPorts& ports, Work next) {
@@ -133,7 +167,7 @@ TokenResult<OpenToken> TokenReader::open_token_with(TokenPorts& ports, const std
   auto token = open_token(std::move(**card), {fingerprint, settings::TOKEN_START_KEYS});
   if (!token && token.error().kind == ViriTokenError::Kind::not_found) {
     std::lock_guard lock(mutex_);
-    is_outdated_ = true;
+    certificates_.reset();
   }
   return token;
 }
@@ -148,7 +182,7 @@ std::chrono::nanoseconds TokenReader::patience_left() const {
 ViriTokenError TokenReader::hindrance() const {
   std::lock_guard lock(mutex_);
   const bool card_is_silent = work_ == Work::reads;
-  return card_is_silent ? pcsc_failure("SCardTransmit", SCARD_W_UNRESPONSIVE_CARD).error()
+  return card_is_silent ? silence()
                         : pcsc_failure("SCardBeginTransaction", SCARD_E_SHARING_VIOLATION).error();
 }
 
@@ -157,28 +191,41 @@ bool TokenReader::is_known_and_kept() const {
   return certificates_ && work_ != Work::reads;
 }
 
-CardsInSight TokenReaders::look() {
-  CardsInSight sight;
-  std::lock_guard lock(mutex_);
-  for (const auto& road : roads_) {
-    const auto cards = road->open()->look();
-    if (!cards && road == roads_.front()) sight.closed_road = cards.error();
-    for (const CardInPort& place : cards.value_or(std::vector<CardInPort>())) {
-      const auto known = std::ranges::find_if(
-          known_.readers, [&](const auto& reader) { return reader->road == road && reader->place == place; });
-      sight.readers.push_back(
-          known == known_.readers.end() ? std::make_shared<TokenReader>(road, place, patience_) : *known);
-    }
-  }
-  if (sight != known_) ++changes_;
-  known_ = sight;
-  return sight;
+TokenReaders::TokenReaders(const std::vector<std::shared_ptr<const CardRoad>>& roads,
+                           std::chrono::nanoseconds patience)
+    : patience_(patience) {
+  for (const auto& road : roads) outlooks_.push_back({road, road->open(), {}});
 }
 
-std::uint64_t TokenReaders::changes() {
-  look();
+TokenResult<> TokenReaders::look_through(Outlook& outlook) const {
+  const auto cards = outlook.ports->look();
+  if (!cards) return pass_on(cards);
+  const auto known = std::exchange(outlook.readers, {});
+  for (const CardInPort& place : *cards) {
+    const auto same =
+        std::ranges::find_if(known, [&](const auto& reader) { return is_same_card(reader->place, place); });
+    outlook.readers.push_back(
+        same == known.end() ? std::make_shared<TokenReader>(outlook.road, place, patience_) : *same);
+  }
+  return {};
+}
+
+CardsInSight TokenReaders::look() {
   std::lock_guard lock(mutex_);
-  return changes_;
+  CardsInSight sight;
+  for (Outlook& outlook : outlooks_) {
+    auto looked = look_through(outlook);
+    if (!looked) {
+      outlook = {outlook.road, outlook.road->open(), {}};
+      looked = look_through(outlook);
+    }
+    if (!looked && &outlook == &outlooks_.front()) sight.closed_road = looked.error();
+    sight.readers.insert(sight.readers.end(), outlook.readers.begin(), outlook.readers.end());
+  }
+  const bool is_news = sight.readers != last_.readers || sight.closed_road != last_.closed_road;
+  sight.changes = last_.changes + (is_news ? 1 : 0);
+  last_ = sight;
+  return sight;
 }
 
 Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers) {
@@ -189,7 +236,7 @@ Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers) {
 
 Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh) {
   const auto executor = co_await asio::this_coro::executor;
-  CardsInSight sight = co_await look_at_cards(std::move(readers));
+  CardsInSight sight = co_await look_at_cards(readers);
   struct Reading {
     std::shared_ptr<TokenReader> reader;
     std::shared_ptr<Event> end;
@@ -205,6 +252,14 @@ Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh
     const bool is_over = co_await first_of(*end, patience->passed(), moment.passed()) < 2;
     if (!is_over && !reader->is_known_and_kept()) co_await first_of(*end, patience->passed());
   }
+
+  // Of a card that was read now, another reader was known to hold the certificate: it has moved.
+  const auto has_moved = [&](const Reading& reading) {
+    return std::ranges::any_of(sight.readers, [&](const auto& other) {
+      return other != reading.reader && share_a_certificate(*reading.reader, *other);
+    });
+  };
+  if (!afresh && std::ranges::any_of(readings, has_moved)) co_return co_await read_cards(readers, true);
   co_return sight;
 }
 

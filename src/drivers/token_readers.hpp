@@ -7,6 +7,10 @@
 
 // The readers that hold a token, each with what is known of it. Here, and nowhere else, is decided when a
 // card is read.
+//
+// What is known of a card ends when it is pulled out, when it turns out to hold something else, and with the
+// daemon that told of its reader. Another card's coming and going ends nothing. And nobody is told "no" from
+// what is known: readers that lose power together may come back under each other's names, unseen.
 namespace vezuz_izev {
 
 // A road to the cards: the PC/SC readers, one of them, or the USB devices.
@@ -77,10 +81,13 @@ class TokenReader {
     ~Use();
     TokenReader& reader;
   };
+
   struct Reading;
+  enum class Obstacle { way_to_card, silent_card, wrong_answers };  // that a reading may meet
 
   static Task<> read_until_settled(std::unique_ptr<Reading> reading);
   void read_once();
+  void note_failure(ViriTokenError error, bool card_was_reached);
   bool is_due(bool afresh) const;
   std::optional<std::chrono::milliseconds> pause_before_another_try() const;
   TokenResult<std::optional<HeldCard>> take_card(TokenPorts& ports, Work next);
@@ -89,11 +96,13 @@ class TokenReader {
   const std::chrono::nanoseconds patience_;
   mutable std::mutex mutex_;
   std::optional<std::vector<CardCertificate>> certificates_;
-  std::optional<ViriTokenError> error_;  // of the last reading, when it failed
-  std::size_t failures_ = 0;             // since a reading went well
-  bool card_answered_ = false;           // when it failed
-  bool is_outdated_ = false;             // the card turned out to hold something else
-  std::shared_ptr<Event> reading_;       // under way
+
+  // As long as nothing is known.
+  std::optional<ViriTokenError> error_;
+  Obstacle obstacle_ = Obstacle::way_to_card;
+  std::size_t failures_ = 0;  // at this obstacle, one after another
+
+  std::shared_ptr<Event> reading_;  // under way
   Work work_ = Work::none;
   Clock::time_point work_began_;
 };
@@ -102,27 +111,30 @@ class TokenReader {
 struct CardsInSight {
   std::vector<std::shared_ptr<TokenReader>> readers;  // in the system's order
   std::optional<ViriTokenError> closed_road;          // why the first road cannot be taken
-
-  bool operator==(const CardsInSight&) const = default;  // no card came, went or was swapped
+  std::uint64_t changes = 0;                          // another number once a card came, went or was swapped
 };
 
 class TokenReaders {
  public:
-  TokenReaders(std::vector<std::shared_ptr<const CardRoad>> roads, std::chrono::nanoseconds patience)
-      : roads_(std::move(roads)), patience_(patience) {}
+  TokenReaders(const std::vector<std::shared_ptr<const CardRoad>>& roads, std::chrono::nanoseconds patience);
 
   Turns one_look;  // for tasks, so that they wait without threads
 
-  // These block for a moment.
-  CardsInSight look();
-  std::uint64_t changes();  // another number once a look shows something else
+  CardsInSight look();  // blocks for a moment
 
  private:
-  const std::vector<std::shared_ptr<const CardRoad>> roads_;
+  // What is seen through these ports lasts no longer than they do.
+  struct Outlook {
+    std::shared_ptr<const CardRoad> road;
+    std::unique_ptr<TokenPorts> ports;
+    std::vector<std::shared_ptr<TokenReader>> readers;
+  };
+  TokenResult<> look_through(Outlook& outlook) const;
+
   const std::chrono::nanoseconds patience_;
   std::mutex mutex_;
-  CardsInSight known_;
-  std::uint64_t changes_ = 0;
+  std::vector<Outlook> outlooks_;
+  CardsInSight last_;
 };
 
 Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers);

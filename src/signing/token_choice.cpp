@@ -31,10 +31,11 @@ std::uint64_t current_generation(const TokenRegistry& registry) {
   return registry.generation;
 }
 
-bool was_just_read(const TokenRegistry& registry) {
+// Nothing when tokens have come or gone since it was read.
+std::optional<std::chrono::nanoseconds> age_of_list(const TokenRegistry& registry) {
   std::shared_lock lock(registry.mutex);
-  return registry.stored_at &&
-         std::chrono::steady_clock::now() - *registry.stored_at < BETWEEN_READINGS_FOR_STRANGERS;
+  if (!registry.stored_at) return std::nullopt;
+  return std::chrono::steady_clock::now() - *registry.stored_at;
 }
 
 std::string describe_validity(const std::optional<std::string>& not_after, UtcTime now) {
@@ -55,12 +56,13 @@ std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& 
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service,
                                                                        Wanted is_wanted) {
   const TokenRegistry& registry = service.tokens.token_registry;
+  const auto age = age_of_list(registry);
   const auto known = snapshot_local_tokens(registry);
-  if (!a_certificate_has_ended(known, service.clock())) {
+  if (age && !a_certificate_has_ended(known, service.clock())) {
     auto listed = with_shared_tokens(known, service);
     const bool is_found = !known.empty() && std::ranges::any_of(listed, is_wanted);
     const bool is_stranger = !is_trusted(co_await asio::this_coro::executor);
-    if (is_found || (is_stranger && was_just_read(registry))) co_return listed;
+    if (is_found || (is_stranger && *age < BETWEEN_READINGS_FOR_STRANGERS)) co_return listed;
   }
   co_return co_await refresh_token_list(service);
 }

@@ -181,6 +181,18 @@ TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_i
   wait_until(0);
 }
 
+TEST_F(LiveInventoryTest, finds_a_token_that_is_slow_to_wake) {
+  start_monitor();
+  reader.emplace(card);
+  card.oversleep(2);
+  card.set_faults({.on_wire = [silent_readings = 3](Bytes& answer) mutable {
+    if (silent_readings-- > 0) answer.resize(1);  // all that some drivers tell of a silent card
+  }});
+  reader->insert();
+  wait_until(0, {Phase::failed, "USB token không phản hồi; hãy rút ra rồi cắm lại"});
+  wait_until(1);
+}
+
 // With the PIN's challenge, the PIN or the signature on its way.
 TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
   start_monitor();
@@ -202,6 +214,24 @@ TEST_F(LiveInventoryTest, says_what_went_away_while_a_token_signed) {
     wait_until(0);
   }
   EXPECT_EQ(interrupted_at(0x2A, [this] { daemon->crash(); }), NO_DAEMON);
+}
+
+// An update restarts the daemon between two looks, and the next one counts from the beginning again.
+TEST_F(LiveInventoryTest, knows_nothing_of_the_cards_that_an_earlier_daemon_told_of) {
+  DriverAdapter adapter(register_token_drivers(TokenDriverMode::automatic, {}));
+  runtime.emplace();
+  const auto listed_with = [&](SoftwareCard& inserted) {
+    reader.emplace(inserted);
+    reader->insert();
+    EXPECT_TRUE(reader->wait_until_powered());
+    const TokenSurvey survey = runtime->run(adapter.survey_tokens());
+    return survey.tokens.empty() ? survey.trouble : survey.tokens.front().token_id;
+  };
+  EXPECT_EQ(listed_with(card), token_id("viri", viri));
+  daemon->crash();
+  reader.reset();
+  daemon->start();
+  EXPECT_EQ(listed_with(other_card), token_id("fpt", fpt));
 }
 
 TEST_F(LiveInventoryTest, recovers_when_the_daemon_comes_back) {

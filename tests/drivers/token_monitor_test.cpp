@@ -99,6 +99,27 @@ TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_o
   EXPECT_THAT(notice, Not(HasSubstr("Bình Minh")));
 }
 
+// A program that has logged in asks every second whether its token is still there.
+TEST_F(TokenMonitorTest, keeps_a_token_on_the_list_while_another_is_read) {
+  start();
+  ASSERT_TRUE(wait_until(Phase::ready, 1));
+  const auto known = snapshot_local_tokens(inventory->token_registry);
+  inventory->pin_cache.entries[known.front().token_id] = {known.front().certificate_fingerprint, {}, 1};
+
+  std::atomic<bool> may_answer = false;
+  other_card.set_faults({.in_answer = [&](const auto&, auto&) { may_answer.wait(false); }});
+  readers.insert("2", other_card);
+  EXPECT_TRUE(wait_until(Phase::detecting, 1));
+  EXPECT_EQ(snapshot_local_tokens(inventory->token_registry), known);
+  EXPECT_FALSE(inventory->token_registry.stored_at);
+  EXPECT_EQ(inventory->pin_cache.entries.size(), 1);
+
+  may_answer = true;
+  may_answer.notify_all();
+  EXPECT_TRUE(wait_until(Phase::ready, 2));
+  EXPECT_TRUE(inventory->token_registry.stored_at);
+}
+
 TEST(TokenMonitorStatus, shows_no_older_news_and_none_after_it_was_stopped) {
   TokenMonitorShared monitor;
   const auto shown_after = [&](std::uint64_t generation, Phase phase) {

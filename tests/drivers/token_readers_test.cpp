@@ -158,6 +158,21 @@ TEST_F(TokenReadersTest, are_read_again_when_the_certificate_was_renewed) {
   EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "B 2027"));
 }
 
+// After a loss of power readers get their names anew, and the daemon may be done with it before anybody
+// looks.
+TEST_F(TokenReadersTest, sign_also_when_they_have_changed_places) {
+  for (const bool one_is_seen_to_come : {false, true}) {
+    readers.insert("mine", card);
+    readers.insert("theirs", their_card);
+    ASSERT_THAT(list(), ElementsAre("A", "B"));
+    readers.renew("mine", their_card);
+    one_is_seen_to_come ? readers.insert("theirs", card) : readers.renew("theirs", card);
+    EXPECT_THAT(companies_of(survey().tokens), ::testing::UnorderedElementsAre("A", "B"));
+    EXPECT_EQ(sign(me), "signed");
+    EXPECT_EQ(sign(them), "signed");
+  }
+}
+
 TEST_F(TokenReadersTest, spend_no_pin_try_for_a_caller_who_has_gone) {
   list();
   readers.let("theirs", OtherProgram::in_transaction);

@@ -53,10 +53,14 @@ TEST_F(TokenChoice, lists_local_tokens_first_and_by_name) {
   EXPECT_THAT(ids(list_local_and_remote_tokens(*setup_.service)), ElementsAre("a", "b", "c", "d", "remote"));
 }
 
-TEST_F(TokenChoice, reads_the_tokens_only_when_none_is_known) {
+TEST_F(TokenChoice, reads_the_tokens_only_when_none_is_known_or_one_has_just_come) {
   EXPECT_EQ(choose(), setup_.token.token_id);
   setup_.backend->plug_in(make_identity(), "2");
   EXPECT_EQ(choose(), setup_.token.token_id);
+  invalidate_token_registry(setup_.service->tokens, {setup_.token});
+  EXPECT_EQ(
+      runtime_.run(list_available_tokens(*setup_.service, [](const auto&) { return true; })).value().size(),
+      2u);
   EXPECT_EQ(runtime_.run(refresh_token_list(*setup_.service)).value().size(), 2u);
 }
 

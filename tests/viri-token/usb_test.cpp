@@ -58,6 +58,14 @@ TEST_F(UsbToken, outlives_an_answer_that_belongs_to_an_earlier_command) {
   EXPECT_EQ(sign({.descriptor = {}, .time_extensions = 1, .on_wire = answer_late}), "signed");
 }
 
+TEST_F(UsbToken, is_told_from_a_stranger_when_it_does_not_wake_up) {
+  card.oversleep(2);
+  const auto read = read_token_certificates(*testing::software_ports({&card}));
+  ASSERT_FALSE(read);
+  EXPECT_TRUE(read.error().card_is_silent()) << read.error().display_text();
+  EXPECT_EQ(sign({}), "signed");
+}
+
 // A device as the kernel shows it: descriptors one after another, and a few attributes.
 struct DeviceFolder {
   std::filesystem::path root =

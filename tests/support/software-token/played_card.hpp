@@ -10,7 +10,7 @@ namespace vezuz_izev::testing {
 class PlayedCard {
  public:
   virtual ~PlayedCard() = default;
-  virtual Bytes atr() const = 0;
+  virtual Bytes atr() const = 0;                 // empty when it does not wake up
   virtual void reset() = 0;                      // as power off and on
   virtual Bytes transmit(ByteView command) = 0;  // the answer with its status word
 };

@@ -109,6 +109,7 @@ SoftwareCard::SoftwareCard(const std::vector<HeldIdentity>& identities, std::str
 }
 
 Bytes SoftwareCard::atr() const {
+  if (is_asleep_) return {};
   Bytes atr(card_facts::ATR_BEGINNING.begin(), card_facts::ATR_BEGINNING.end());
   atr.insert(atr.end(), {0x01, 0x00, 0x11});
   atr.insert(atr.end(), card_facts::ATR_FAMILY.begin(), card_facts::ATR_FAMILY.end());
@@ -124,6 +125,13 @@ void SoftwareCard::reset() {
   pending_.reset();
   channel_.reset();
   pin_verified_ = false;
+  is_asleep_ = vain_power_ups_ > 0;
+  if (is_asleep_) --vain_power_ups_;
+}
+
+void SoftwareCard::oversleep(int power_ups) {
+  std::lock_guard lock(mutex_);
+  vain_power_ups_ = power_ups;
 }
 
 void SoftwareCard::set_faults(Faults faults) {

@@ -52,6 +52,7 @@ class SoftwareCard final : public PlayedCard {
   void reset() override;  // no channel is left, and no verified PIN
   Bytes transmit(ByteView command) override;
 
+  void oversleep(int power_ups);  // the next ones are in vain
   void set_faults(Faults faults);
   void set_tries(unsigned tries);
   unsigned tries() const;
@@ -94,6 +95,8 @@ class SoftwareCard final : public PlayedCard {
   Faults faults_;
   Tally tally_;
   unsigned tries_;
+  int vain_power_ups_ = 0;
+  std::atomic<bool> is_asleep_ = false;
 
   std::optional<Channel> pending_;  // begun, the host not yet proven
   Bytes host_cryptogram_;

@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::size_t HEADER_SIZE = 10;
 constexpr std::uint8_t LONGEST_BLOCK = 254;
+constexpr std::uint8_t CARD_IS_SILENT = 0xFE;  // the only reason that it ever gives for a failure
 
 Bytes sealed_block(std::uint8_t control, ByteView data) {
   Bytes block = joined({Bytes{0x00, control, static_cast<std::uint8_t>(data.size())}, data});
@@ -50,7 +51,7 @@ TokenResult<> SoftwareCcid::write(ByteView message) {
   switch (message[0]) {
     case 0x62:
       card_.reset();
-      answer(0x80, card_.atr(), habits_.is_empty ? 0x42 : 0x00);
+      answer(0x80, card_.atr(), habits_.is_empty ? 0x42 : card_.atr().empty() ? 0x41 : 0x00);
       return {};
     case 0x63:
       card_.reset();
@@ -94,7 +95,8 @@ void SoftwareCcid::answer(std::uint8_t type, ByteView data, std::uint8_t status,
   const auto message = [&](std::uint8_t message_status, ByteView content) {
     const auto low = static_cast<std::uint8_t>(content.size());
     const auto high = static_cast<std::uint8_t>(content.size() >> 8);
-    Bytes whole = joined({Bytes{type, low, high, 0, 0, 0, sequence_, message_status, 0x01, chain}, content});
+    Bytes whole =
+        joined({Bytes{type, low, high, 0, 0, 0, sequence_, message_status, CARD_IS_SILENT, chain}, content});
     if (habits_.on_wire) habits_.on_wire(whole);
     return whole;
   };

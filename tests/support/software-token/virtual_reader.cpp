@@ -14,6 +14,9 @@ using namespace std::chrono_literals;
 constexpr auto SHORTEST_ABSENCE = 700ms;
 constexpr auto BETWEEN_CALLS = 100ms;
 
+// Fails a power-up. An empty one would say that the card is gone.
+const Bytes NO_ATR(64);
+
 // What the daemon says in a message of a single byte.
 enum Control : std::uint8_t { POWER_OFF = 0, POWER_ON = 1, RESET = 2, TELL_ATR = 4 };
 
@@ -121,7 +124,8 @@ void VirtualReader::serve(int socket) {
       continue;
     }
     if (message[0] == TELL_ATR) {
-      if (!send_message(socket, card_.atr())) return;
+      const Bytes atr = card_.atr();
+      if (!send_message(socket, atr.empty() ? NO_ATR : atr)) return;
       continue;
     }
     card_.reset();
