@@ -404,21 +404,24 @@ Task<> run_beside(Task<> child, std::function<Task<>(TaskHandle)> body) {
   if (leaving) std::rethrow_exception(leaving);
 }
 
-namespace {
-
-Task<> wait_for_end(TaskHandle task, std::chrono::nanoseconds limit, bool& in_time) {
+Task<bool> wait_for_end(std::chrono::nanoseconds limit, TaskHandle task) {
   const auto executor = co_await asio::this_coro::executor;
   Deadline deadline(executor, limit);
-  in_time = co_await first_of(task.finished(), deadline.passed()) == 0;
+  co_return co_await first_of(task.finished(), deadline.passed()) == 0;
+}
+
+namespace {
+
+Task<bool> true_at_the_end_of(Task<> task) {
+  co_await std::move(task);
+  co_return true;
 }
 
 }  // namespace
 
 Task<bool> end_within(std::chrono::nanoseconds limit, Task<> task) {
-  bool in_time = false;
-  auto wait = [limit, &in_time](TaskHandle running) { return wait_for_end(running, limit, in_time); };
-  co_await run_beside(std::move(task), wait);
-  co_return in_time;
+  const auto ended = co_await with_limit(limit, true_at_the_end_of(std::move(task)));
+  co_return ended.has_value();
 }
 
 struct Runtime::State {

@@ -379,23 +379,33 @@ TaskHandle spawn(const asio::any_io_executor& executor, Task<> task);
 Task<> run_beside(Task<> child, std::function<Task<>(TaskHandle)> body);
 
 template <class T>
-Task<> keep_outcome(Task<T> task, std::shared_ptr<std::optional<T>> outcome) {
-  T value = co_await std::move(task);
-  outcome->emplace(std::move(value));
+Task<> keep_value(Task<T> task, std::optional<T>& value) {
+  value.emplace(co_await std::move(task));
 }
 
-// Waits for the task, and cancels it when the limit passes first: then false.
-Task<bool> end_within(std::chrono::nanoseconds limit, Task<> task);
+// Runs a task beside its watcher, and cancels it when that ends first. Then the task's value, if it has one
+// and the watcher says that it counts.
+template <class T>
+Task<std::optional<T>> run_watched(Task<T> task, std::function<Task<bool>(TaskHandle)> watcher) {
+  std::optional<T> value;
+  std::optional<bool> counts;
+  auto watch = [&](TaskHandle running) { return keep_value(watcher(std::move(running)), counts); };
+  co_await run_beside(keep_value(std::move(task), value), std::move(watch));
+  if (!*counts) co_return std::nullopt;
+  co_return std::move(value);
+}
+
+// False when the limit passes first.
+Task<bool> wait_for_end(std::chrono::nanoseconds limit, TaskHandle task);
 
 // The task's value, or none when it was cancelled at its limit.
 template <class T>
 Task<std::optional<T>> with_limit(std::chrono::nanoseconds limit, Task<T> task) {
-  auto outcome = std::make_shared<std::optional<T>>();
-  Task<> kept = keep_outcome<T>(std::move(task), outcome);
-  const bool in_time = co_await end_within(limit, std::move(kept));
-  if (!in_time) co_return std::nullopt;
-  co_return std::move(*outcome);
+  return run_watched<T>(std::move(task), std::bind_front(wait_for_end, limit));
 }
+
+// False when the task was cancelled at its limit.
+Task<bool> end_within(std::chrono::nanoseconds limit, Task<> task);
 
 struct PoolLimits {
   std::size_t threads = 64;

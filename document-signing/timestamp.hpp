@@ -8,7 +8,7 @@
 #include "foundation/result.hpp"
 #include "foundation/secret.hpp"
 
-// RFC 3161 timestamps over a signature. The HTTP client lives on a neighbouring floor, so it is handed in.
+// RFC 3161 timestamps over a signature. This folder knows no network: the HTTP client is handed in.
 namespace vezuz_izev {
 
 struct TimestampSettings {

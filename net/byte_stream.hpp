@@ -30,7 +30,6 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
   ~ByteStream();
 
   executor_type get_executor() { return socket_.get_executor(); }
-  bool secure() const { return tls_ != nullptr; }
 
   template <class Buffers, class Token>
   auto async_read_some(const Buffers& buffers, Token&& token) {

@@ -326,12 +326,11 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 
 // ---- Waiting for the user
 
-namespace {
-
 // Not by `arrival` and `receive`: the session still holds the message that it is working on.
-Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, TaskHandle running,
-                        MessageAnswer answer, bool& connected) {
-  while (connected && co_await first_of(socket.state()->inbox.ready(), running.finished()) == 0) {
+Task<bool> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, const MessageAnswer& answer,
+                            TaskHandle operation) {
+  bool connected = true;
+  while (connected && co_await first_of(socket.state()->inbox.ready(), operation.finished()) == 0) {
     auto incoming = co_await next_message(socket.state());
     connected = incoming.has_value();
     if (!connected) break;
@@ -339,18 +338,7 @@ Task<> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, Tas
     incoming->message.claim = claim;
     connected = co_await answer(std::move(incoming->message));
   }
-  if (!connected) co_await running.stop(cancellation, PATIENCE);
-}
-
-}  // namespace
-
-Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancellation, Task<> operation,
-                               MessageAnswer answer) {
-  bool connected = true;
-  auto watch = [&](TaskHandle running) {
-    return answer_until_end(socket, cancellation, running, answer, connected);
-  };
-  co_await run_beside(std::move(operation), std::move(watch));
+  if (!connected) co_await operation.stop(cancellation, PATIENCE);
   co_return connected;
 }
 

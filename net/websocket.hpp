@@ -85,9 +85,9 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 
 using MessageAnswer = std::function<Task<bool>(WebSocketMessage)>;
 
-// True when `operation` ended by itself while the peer was there.
-Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancellation, Task<> operation,
-                               MessageAnswer answer);
+// True when the operation ended by itself while the peer was there.
+Task<bool> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, const MessageAnswer& answer,
+                            TaskHandle operation);
 
 // Runs `operation` and meanwhile hands what arrives to `answer`, which says whether its reply could be sent.
 // An arrival is served before the operation's end. When the peer has gone, `cancellation` fires, the
@@ -96,12 +96,10 @@ Task<bool> watch_while_running(WebSocket& socket, CancellationSignal& cancellati
 template <class T>
 Task<std::optional<T>> run_while_connected(WebSocket& socket, CancellationSignal& cancellation,
                                            Task<T> operation, MessageAnswer answer) {
-  auto outcome = std::make_shared<std::optional<T>>();
-  Task<> kept = keep_outcome<T>(std::move(operation), outcome);
-  const bool connected =
-      co_await watch_while_running(socket, cancellation, std::move(kept), std::move(answer));
-  if (!connected) co_return std::nullopt;
-  co_return std::move(*outcome);
+  auto watcher = [&](TaskHandle running) {
+    return answer_until_end(socket, cancellation, answer, std::move(running));
+  };
+  co_return co_await run_watched<T>(std::move(operation), watcher);
 }
 
 }  // namespace vezuz_izev

@@ -116,7 +116,7 @@ TokenResult<std::vector<CardSignature>> sign_digests(SecureChannel& channel, con
     if (!certificate.verifies(kind, digest, *signature))
       return token_failure(ViriTokenError::Kind::signature_verification,
                            "signature does not fit the certificate's public key");
-    signatures.push_back({std::move(*signature), key.certificate, true, *tries});
+    signatures.push_back({std::move(*signature), key.certificate, true});
   }
   return signatures;
 }

@@ -9,8 +9,7 @@ namespace vezuz_izev {
 struct CardSignature {
   Bytes signature;  // RSA PKCS#1 v1.5, as long as the modulus
   CardCertificate certificate;
-  bool verified = false;   // checked against the certificate; always so when signing succeeded
-  unsigned pin_tries = 0;  // as the token told them before the PIN was presented
+  bool verified = false;  // checked against the certificate; always so when signing succeeded
 };
 
 // 4 to 16 bytes, none of them zero.

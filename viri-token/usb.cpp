@@ -59,27 +59,15 @@ std::optional<SmartCardInterface> find_smart_card_interface(ByteView descriptors
   return found;
 }
 
-std::string read_attribute(const fs::path& device, const char* name) {
-  std::string text = read_file(device / name).value_or("");
-  while (text.ends_with('\n')) text.pop_back();
-  return text;
-}
-
 unsigned read_number(const fs::path& device, const char* attribute) {
-  return parse_decimal<unsigned>(read_attribute(device, attribute)).value_or(0);
+  std::string text = read_file(device / attribute).value_or("");
+  while (text.ends_with('\n')) text.pop_back();
+  return parse_decimal<unsigned>(text).value_or(0);
 }
 
 std::optional<SmartCardInterface> smart_card_interface(const fs::path& device) {
   const std::string descriptors = read_file(device / "descriptors").value_or("");
   return find_smart_card_interface(as_bytes(descriptors));
-}
-
-bool matches(const UsbDeviceFilter& filter, const fs::path& device) {
-  const auto is_same = [](const std::string& wanted, const std::string& found) { return wanted == found; };
-  return (!filter.device || is_same(*filter.device, device.filename())) &&
-         (!filter.serial_number || is_same(*filter.serial_number, read_attribute(device, "serial"))) &&
-         (!filter.product ||
-          is_same(ascii_lower(*filter.product), ascii_lower(read_attribute(device, "product"))));
 }
 
 class UsbPipe : public BulkPipe {
@@ -90,15 +78,9 @@ class UsbPipe : public BulkPipe {
     ::close(file_);
   }
 
-  TokenResult<> claim(bool detach_other_driver) {
-    if (detach_other_driver) {
-      usbdevfs_disconnect_claim claim{};
-      claim.interface = interface_.number;
-      if (::ioctl(file_, USBDEVFS_DISCONNECT_CLAIM, &claim) != 0)
-        return usb_failure("USBDEVFS_DISCONNECT_CLAIM", errno);
-    } else if (::ioctl(file_, USBDEVFS_CLAIMINTERFACE, &interface_.number) != 0) {
+  TokenResult<> claim() {
+    if (::ioctl(file_, USBDEVFS_CLAIMINTERFACE, &interface_.number) != 0)
       return usb_failure("USBDEVFS_CLAIMINTERFACE", errno);
-    }
     claimed_ = true;
     return {};
   }
@@ -134,39 +116,37 @@ class UsbPipe : public BulkPipe {
 
 class UsbPorts : public TokenPorts {
  public:
-  explicit UsbPorts(UsbOptions options) : options_(std::move(options)) {}
+  explicit UsbPorts(UsbPlaces places) : places_(std::move(places)) {}
 
-  TokenResult<std::vector<CardInPort>> look() override {
-    return list_usb_tokens(options_.filter, options_.places);
-  }
+  TokenResult<std::vector<CardInPort>> look() override { return list_usb_tokens(places_); }
 
   TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& name) override {
-    const fs::path device = options_.places.devices / name;
+    const fs::path device = places_.devices / name;
     const auto interface = smart_card_interface(device);
     if (!interface) return usb_failure("reading the USB descriptors", ENODEV);
 
-    const fs::path node = options_.places.nodes / fmt::format("{:03}/{:03}", read_number(device, "busnum"),
-                                                              read_number(device, DEVICE_NUMBER));
+    const fs::path node = places_.nodes / fmt::format("{:03}/{:03}", read_number(device, "busnum"),
+                                                      read_number(device, DEVICE_NUMBER));
     const int file = ::open(node.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) return usb_failure("opening the USB device", errno);
     auto pipe = std::make_unique<UsbPipe>(file, *interface);
-    const auto claimed = pipe->claim(options_.detach_other_driver);
+    const auto claimed = pipe->claim();
     if (!claimed) return pass_on(claimed);
     return connect_ccid_card(std::move(pipe), interface->descriptor);
   }
 
  private:
-  const UsbOptions options_;
+  const UsbPlaces places_;
 };
 
 }  // namespace
 
-TokenResult<std::vector<CardInPort>> list_usb_tokens(const UsbDeviceFilter& filter, const UsbPlaces& places) {
+TokenResult<std::vector<CardInPort>> list_usb_tokens(const UsbPlaces& places) {
   std::vector<CardInPort> tokens;
   std::error_code failure;
   for (fs::directory_iterator entry(places.devices, failure), end; !failure && entry != end;
        entry.increment(failure))
-    if (smart_card_interface(entry->path()) && matches(filter, entry->path()))
+    if (smart_card_interface(entry->path()))
       tokens.push_back({.port = entry->path().filename(),
                         .insertions_and_removals = read_number(entry->path(), DEVICE_NUMBER)});
   if (failure && failure != std::errc::no_such_file_or_directory)
@@ -175,8 +155,8 @@ TokenResult<std::vector<CardInPort>> list_usb_tokens(const UsbDeviceFilter& filt
   return tokens;
 }
 
-std::unique_ptr<TokenPorts> usb_ports(UsbOptions options) {
-  return std::make_unique<UsbPorts>(std::move(options));
+std::unique_ptr<TokenPorts> usb_ports(UsbPlaces places) {
+  return std::make_unique<UsbPorts>(std::move(places));
 }
 
 }  // namespace vezuz_izev

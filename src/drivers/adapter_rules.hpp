@@ -3,7 +3,7 @@
 #include "document-signing/pdf.hpp"
 #include "drivers/token_driver.hpp"
 
-// What the adapter makes of the drivers' answers.
+// What the adapter makes of certificates and signatures.
 namespace vezuz_izev {
 
 ServiceError blocking_worker_error(std::string_view what_happened);

@@ -185,26 +185,27 @@ Task<Outcome> run_in_turn(SharedReader reader, std::shared_ptr<Event> card_is_ou
       Line::none, [work = std::move(work), turn = std::move(turn)]() mutable { return (*work)(turn); });
 }
 
-Task<> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ours, TaskHandle work) {
+Task<bool> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_is_ours, TaskHandle work) {
   const auto executor = co_await asio::this_coro::executor;
   for (auto left = reader->patience_left(); left > left.zero(); left = reader->patience_left()) {
     Deadline patience(executor, left);
     const auto first = co_await first_of(work.finished(), *card_is_ours, patience.passed());
-    if (first < 2) co_return co_await work.finished().wait();
+    if (first < 2) {
+      co_await work.finished().wait();
+      break;
+    }
   }
+  co_return true;  // what the card has done by now is done
 }
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
 Task<Outcome> run_at_reader(SharedReader reader, std::shared_ptr<Work> work) {
-  const auto outcome = std::make_shared<std::optional<Outcome>>();
   const auto card_is_ours = std::make_shared<Event>();
-  Task<> running = keep_outcome<Outcome>(run_in_turn(reader, card_is_ours, std::move(work)), outcome);
-  auto wait = [reader, card_is_ours](TaskHandle running) {
-    return wait_with_patience(reader, card_is_ours, running);
-  };
-  co_await run_beside(std::move(running), std::move(wait));
-  if (!*outcome) co_return std::unexpected(token_service_error(reader->hindrance()));
-  co_return std::move(**outcome);
+  auto running = run_in_turn(reader, card_is_ours, std::move(work));
+  auto outcome = co_await run_watched<Outcome>(std::move(running),
+                                               std::bind_front(wait_with_patience, reader, card_is_ours));
+  if (!outcome) co_return std::unexpected(token_service_error(reader->hindrance()));
+  co_return std::move(*outcome);
 }
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>

@@ -26,7 +26,6 @@ DriverCertificate driver_certificate(const std::string& name_space, const CardCe
           .provider = authority,
           .display_name = holder,
           .label = authority + " · " + holder,
-          .appearance_name = holder,
           .subject = subject,
           .serial = card.certificate.serial(),
           .fingerprint = card.sha256_fingerprint,

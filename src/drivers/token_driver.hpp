@@ -22,7 +22,6 @@ struct DriverCertificate {
   std::string provider;
   std::string display_name;  // the certificate's common name, or the provider's
   std::string label;
-  std::string appearance_name;  // for a visible signature
   std::string subject;
   std::string serial;
   std::string fingerprint;  // 64 upper-case hexadecimal digits

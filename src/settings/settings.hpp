@@ -44,7 +44,8 @@ inline constexpr std::string_view EFY_SIGNING_TIME_NAMESPACE =
 inline constexpr std::array TAX_PORTAL_ORIGINS{TAX_PUBLIC_SERVICE_ORIGIN, CUSTOMS_SUBDOMAINS,
                                                TAX_FILING_ORIGIN};
 inline constexpr std::array VIRI_ORIGINS{VIRI_SUBDOMAINS, DAZODADAR_SUBDOMAINS};
-inline constexpr std::array EPAYMENT247_ORIGINS{CUSTOMS_SUBDOMAINS, TAX_FILING_ORIGIN, MAKER_SUBDOMAINS};
+inline constexpr std::array EPAYMENT247_ORIGINS{CUSTOMS_SUBDOMAINS, TAX_FILING_ORIGIN, MAKER_SUBDOMAINS,
+                                                std::string_view("http://localhost")};
 inline constexpr std::array MINVOICE_NET_ORIGINS{MINVOICE_NET_SUBDOMAINS, MINVOICE_PORTAL_ORIGIN};
 
 // Where the agent may send an accountant's password: these hosts, and what these patterns cover.

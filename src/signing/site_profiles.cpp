@@ -34,7 +34,6 @@ class DefaultProfile : public SiteProfile {
  public:
   std::string_view id() const override { return "default"; }
   std::span<const std::string_view> origin_patterns() const override { return {}; }
-  bool matches_origin(std::string_view) const override { return false; }
 
   ApprovalPrompt digest_prompt(const DigestPromptInput& input) const override {
     return prompt("Website yêu cầu ký số", {input.description});
@@ -52,9 +51,6 @@ class MinvoiceProfile final : public DefaultProfile {
 
   std::string_view id() const override { return id_; }
   std::span<const std::string_view> origin_patterns() const override { return {&pattern_, 1}; }
-  bool matches_origin(std::string_view origin) const override {
-    return origin_matches_wildcard_pattern(pattern_, origin);
-  }
   ApprovalPrompt digest_prompt(const DigestPromptInput& input) const override {
     return prompt("D-Erazado yêu cầu ký số",
                   {application_line(application_), company_line(input.company_name), input.description});
@@ -69,11 +65,7 @@ class MinvoiceProfile final : public DefaultProfile {
 class Epayment247Profile final : public SiteProfile {
  public:
   std::string_view id() const override { return "epayment247"; }
-  std::span<const std::string_view> origin_patterns() const override {
-    static constexpr std::array PATTERNS{settings::CUSTOMS_SUBDOMAINS, settings::TAX_FILING_ORIGIN,
-                                         settings::MAKER_SUBDOMAINS, std::string_view("http://localhost")};
-    return PATTERNS;
-  }
+  std::span<const std::string_view> origin_patterns() const override { return settings::EPAYMENT247_ORIGINS; }
   bool matches_origin(std::string_view origin) const override { return is_epayment247_origin(origin); }
   ApprovalPrompt digest_prompt(const DigestPromptInput& input) const override {
     return prompt("EPayment247 yêu cầu ký dữ liệu", {input.description});
@@ -89,9 +81,6 @@ class ViriProfile final : public SiteProfile {
  public:
   std::string_view id() const override { return "viri"; }
   std::span<const std::string_view> origin_patterns() const override { return settings::VIRI_ORIGINS; }
-  bool matches_origin(std::string_view origin) const override {
-    return origin_is_listed(settings::VIRI_ORIGINS, origin);
-  }
   ApprovalPrompt digest_prompt(const DigestPromptInput& input) const override {
     const std::string_view brand = brand_of(input.origin);
     return prompt(fmt::format("{} yêu cầu ký số", brand),

@@ -45,7 +45,9 @@ class SiteProfile {
   virtual ~SiteProfile() = default;
   virtual std::string_view id() const = 0;
   virtual std::span<const std::string_view> origin_patterns() const = 0;
-  virtual bool matches_origin(std::string_view canonical_origin) const = 0;
+  virtual bool matches_origin(std::string_view canonical_origin) const {
+    return origin_is_listed(origin_patterns(), canonical_origin);
+  }
   virtual ApprovalPrompt digest_prompt(const DigestPromptInput& input) const = 0;
   virtual ApprovalPrompt pdf_prompt(const PdfPromptInput& input) const = 0;
 };

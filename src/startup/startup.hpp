@@ -8,7 +8,8 @@
 
 #include "startup/local_trust.hpp"  // the user's browsers accept the agent's TLS endpoints
 
-#include "startup/restart.hpp"           // the last act, when the person has freed a port
 #include "startup/running_instance.hpp"  // an agent that runs already shows its window instead
 
 #include "startup/application.hpp"  // the agent itself, with its endpoints and its window
+
+#include "startup/restart.hpp"  // the last act, when the person has freed a port

@@ -219,15 +219,21 @@ TEST_F(VerifyRoute, leaves_the_port_free_for_others_during_hostile_searches) {
   for (int i = 0; i < 8; ++i) intermediates.emplace_back(forger.issue(namesake).base64());
   const std::string body = write_json(JsonArray{forger.issue({"Person"}).base64(), intermediates, false});
 
-  std::vector<std::future<IncomingResponse>> searches;
-  for (int i = 0; i < 4; ++i) searches.push_back(std::async(std::launch::async, [&] { return ask(body); }));
-  const auto is_over = [](auto& search) { return search.wait_for(1ms) == std::future_status::ready; };
-  int answered = 0;
-  for (; !std::ranges::all_of(searches, is_over); ++answered)
-    EXPECT_EQ(fetch_now({.url = url("/v1/health")}).value().status, 200u);
-  for (auto& search : searches)
-    EXPECT_THAT(search.get().body, HasSubstr("signature invalid at chain index 7"));
-  EXPECT_GE(answered, 10) << "a port that searches waits for their end";
+  // Known pages search side by side. The port has two threads: if it searched itself, it could never say that
+  // four are at it.
+  HttpHeaders paired = AS_JSON;
+  paired.add("Origin", PAIRED);
+  {
+    std::atomic<bool> is_over = false;
+    std::vector<std::jthread> pages;
+    for (int i = 0; i < 4; ++i)
+      pages.emplace_back([&] {
+        while (!is_over) ask(body, paired);
+      });
+    EXPECT_TRUE(wait_until([&] { return ask(R"(["?"])", paired).status == 429; }));
+    is_over = true;
+  }
+  EXPECT_THAT(ask(body).body, HasSubstr("signature invalid at chain index 7"));
 }
 
 }  // namespace

@@ -164,6 +164,25 @@ TEST(Limits, give_the_value_or_cancel_the_task) {
   EXPECT_EQ(runtime.run(with_limit(1ms, seven_after(60s))), std::nullopt);
 }
 
+Task<int> fire_and_give_seven(Event& event) {
+  event.fire();
+  co_return 7;
+}
+
+Task<bool> wait_and_say(bool counts, Event& event, TaskHandle) {
+  co_await event.wait();
+  co_return counts;
+}
+
+TEST(Watchers, decide_on_a_value_that_comes_as_they_give_up) {
+  Runtime runtime;
+  for (const bool counts : {true, false}) {
+    Event event;
+    auto watcher = std::bind_front(wait_and_say, counts, std::ref(event));
+    EXPECT_EQ(runtime.run(run_watched<int>(fire_and_give_seven(event), watcher)).has_value(), counts);
+  }
+}
+
 // The child uses what its parent owns; the address sanitizer sees it when the parent goes first.
 Task<> use_until_cancelled(std::vector<int>& owned, std::promise<void>& begun) {
   struct LastUse {

@@ -8,22 +8,25 @@
 namespace vezuz_izev::testing {
 namespace {
 
-Bytes signed_by(const Identity& signer, Bytes pdf, bool is_detached = false) {
+Bytes replaced(const Bytes& pdf, std::string_view text, std::string_view by) {
+  std::string changed(as_text(pdf));
+  changed.replace(changed.rfind(text), text.size(), by);
+  return copy_bytes(as_bytes(changed));
+}
+
+// What the signer has put in place of `text` is signed too.
+Bytes signed_by(const Identity& signer, Bytes pdf, bool is_detached = false, std::string_view text = "",
+                std::string_view by = "") {
   const PdfSignatureOptions options{.field_name = "Signature1",
                                     .signer_name = "Công ty",
                                     .signing_time = system_time(),
                                     .pkcs7_detached = is_detached};
   PreparedPdf prepared = prepare_pdf_signature(std::move(pdf), options).value();
+  prepared.document = replaced(prepared.document, text, by);
   sign_prepared_pdf(prepared, signer.certificate, [&](const Sha256& digest) -> Result<Bytes> {
     return signer.sign(DigestKind::sha256, digest);
   }).value();
   return std::move(prepared.document);
-}
-
-Bytes replaced(const Bytes& pdf, std::string_view text, std::string_view by) {
-  std::string changed(as_text(pdf));
-  changed.replace(changed.rfind(text), text.size(), by);
-  return copy_bytes(as_bytes(changed));
 }
 
 TEST(ReturnedPdf, is_signed_when_the_signer_covers_all_of_it) {
@@ -47,9 +50,9 @@ TEST(ReturnedPdf, is_signed_when_the_signer_covers_all_of_it) {
       {"signed by a namesake", signed_by(other, original)},
       {"continued by a namesake", signed_by(other, pdf)},
       {"continued", continued},
-      {"another range", replaced(pdf, "/ByteRange [0 ", "/ByteRange [1 ")},
+      {"another range", signed_by(signer, original, false, "/ByteRange [0 ", "/ByteRange [1 ")},
       {"changed", replaced(pdf, "/Reason", "/reason")},
-      {"in no field", replaced(pdf, "/FT /Sig", "/FT /Btn")},
+      {"in no field", signed_by(signer, original, false, "/FT /Sig", "/FT /Btn")},
   };
   for (const auto& [name, forgery] : forgeries)
     EXPECT_FALSE(pdf_is_signed_by(signer.certificate, forgery, original.size())) << name;

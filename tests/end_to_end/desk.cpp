@@ -239,6 +239,13 @@ Json Browser::run(const std::string& script) {
                  {{"script", promise}, {"args", JsonArray()}});
 }
 
+void Browser::choose_file(const std::string& selector, const std::string& file) {
+  const std::string session = "/session/" + session_;
+  const Json input = command("POST", session + "/element", {{"using", "css selector"}, {"value", selector}});
+  const std::string id = *input.object()->members().front().value.text();
+  command("POST", session + "/element/" + id + "/value", {{"text", file}});
+}
+
 void Browser::close_page() {
   const std::string session = "/session/" + session_;
   const Json fresh = command("POST", session + "/window/new", {{"type", "tab"}});

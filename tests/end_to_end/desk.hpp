@@ -97,6 +97,7 @@ class Browser {
 
   void open(const std::string& url);
   Json run(const std::string& script);
+  void choose_file(const std::string& selector, const std::string& file);
   void close_page();  // for good: a page that is only left may keep its connections
 
  private:

@@ -52,6 +52,10 @@ class WholeRoad : public ::testing::Test {
     ask(button);
     decide();
     state_becomes("ready");
+    return log();
+  }
+
+  static std::string log() {
     const Json said = browser->run("return document.getElementById('log').innerText;");
     return said.text() ? *said.text() : "";
   }
@@ -86,6 +90,29 @@ TEST_F(WholeRoad, the_page_learns_of_a_refusal_and_of_a_wrong_pin) {
   EXPECT_THAT(press("digest", [] { person.answer_dialog("Escape"); }), HasSubstr("signing_rejected"));
   EXPECT_THAT(press("digest", [] { person.answer_dialog("Return", "99999999"); }),
               HasSubstr("pin_incorrect"));
+}
+
+TEST_F(WholeRoad, the_page_takes_the_same_file_again_after_a_refusal) {
+  for (const auto& [decide, said] :
+       {std::pair{+[] { person.answer_dialog("Escape"); }, "signing_rejected"}, {approve, "and verified"}}) {
+    state_becomes("ready");
+    browser->choose_file("#file", END_TO_END_FOLDER "/page/sample.pdf");
+    decide();
+    EXPECT_TRUE(wait_until([&] { return log().contains(said); })) << log();
+  }
+}
+
+TEST_F(WholeRoad, the_page_knows_which_of_two_companies_has_signed) {
+  press("pdf", approve);
+  tell_token("remove");
+  {
+    const Companion another_token({program("software-token"), "--reader", "2", "--certificate",
+                                   "name=Công ty Khác; issuer=VIRI ROOT CA"});
+    EXPECT_TRUE(wait_until([] { return press("tokens").contains("Công ty Khác"); }));
+    EXPECT_THAT(press("digest", approve), HasSubstr("digest signed by"));
+  }
+  tell_token("insert");
+  EXPECT_TRUE(wait_until([] { return press("tokens").contains("Công ty Thử Nghiệm"); }));
 }
 
 TEST_F(WholeRoad, a_locked_token_sends_its_holder_to_who_can_unlock_it) {

@@ -73,7 +73,7 @@ struct DeviceFolder {
   DeviceFolder() { std::filesystem::remove_all(root); }
   ~DeviceFolder() { std::filesystem::remove_all(root); }
 
-  void add(const std::string& name, std::uint8_t interface_class, const std::string& product) const {
+  void add(const std::string& name, std::uint8_t interface_class) const {
     std::filesystem::create_directories(root / name);
     Bytes smart_card(54);
     smart_card[0] = 54;
@@ -84,27 +84,24 @@ struct DeviceFolder {
                 Bytes{9, 2, 93, 0, 1, 1, 0, 0x80, 50}, Bytes{9, 4, 0, 0, 2, interface_class, 0, 0, 0},
                 smart_card, Bytes{7, 5, 0x81, 2, 64, 0, 0}, Bytes{7, 5, 0x02, 2, 64, 0, 0}});
     std::ofstream(root / name / "descriptors") << as_text(descriptors);
-    std::ofstream(root / name / "product") << product << "\n";
     std::ofstream(root / name / "busnum") << "1\n";
     std::ofstream(root / name / "devnum") << "7\n";
   }
 };
 
-TEST(UsbDevices, are_chosen_by_class_and_filter) {
+TEST(UsbDevices, are_chosen_by_their_class) {
   const DeviceFolder devices;
   const UsbPlaces places{devices.root, devices.root / "nodes"};
-  EXPECT_TRUE(list_usb_tokens({}, places).value().empty());
-  devices.add("1-2", 0x0B, "ePass2003");
-  devices.add("1-1.4", 0x0B, "Card Reader");
-  devices.add("2-1", 0x03, "Keyboard");
+  EXPECT_TRUE(list_usb_tokens(places).value().empty());
+  devices.add("1-2", 0x0B);
+  devices.add("1-1.4", 0x0B);
+  devices.add("2-1", 0x03);
   std::filesystem::create_directories(devices.root / "1-0:1.0");
 
   using Cards = std::vector<CardInPort>;
-  EXPECT_EQ(list_usb_tokens({}, places).value(), (Cards{{"1-1.4", {}, 7}, {"1-2", {}, 7}}));
-  EXPECT_EQ(list_usb_tokens({.product = "EPASS2003"}, places).value(), (Cards{{"1-2", {}, 7}}));
-  EXPECT_EQ(list_usb_tokens({.device = "1-1.4", .product = "epass2003"}, places).value(), Cards{});
+  EXPECT_EQ(list_usb_tokens(places).value(), (Cards{{"1-1.4", {}, 7}, {"1-2", {}, 7}}));
 
-  const auto unreachable = read_token_certificates(*usb_ports({.places = places}));
+  const auto unreachable = read_token_certificates(*usb_ports(places));
   ASSERT_FALSE(unreachable);
   EXPECT_EQ(unreachable.error().display_text(),
             "opening the USB device failed (2): No such file or directory");

@@ -3,8 +3,8 @@
 #include "foundation/result.hpp"
 #include "xml-signing/xml_signing.hpp"
 
-// Forms and declarations on their way to a signature. They keep their bytes, but that empty tags are opened
-// and the XML declaration loses its `standalone`.
+// Forms and declarations on their way to a signature. They keep their bytes, but that empty tags are opened,
+// and that a byte order mark and the declaration's `standalone` are left out.
 namespace vezuz_izev::dvc {
 
 // "/HSoThueDTu/HSoKhaiThue" as its names, which are compared with prefix and all.

@@ -119,7 +119,7 @@ Task<std::string> sign_items(PageSession& page, std::shared_ptr<EpaymentLegacyKe
                              EpaymentRequest request) {
   std::vector<EpaymentItemResult> results;
   if (auto certificate = co_await select_epayment247_certificate(page, std::move(request.serial))) {
-    // An identifier is bound to its first payload for good: without a transaction it would serve only once.
+    // What was signed binds its identifier: one for all requests without a transaction would serve once.
     std::string transaction_id = request.transaction_id.empty() ? new_uuid() : request.transaction_id;
     Signer signer{page,
                   std::move(*certificate),

@@ -92,11 +92,11 @@ void publish_share_request(RemoteSharingState& state, const ShareStopSignal& sto
 
 // A link is good for one connection, whoever makes it.
 Task<Result<Link>> await_first_connection(RemoteSharingState& state, Event& stop, const IssuedShare& share) {
-  const auto connection = std::make_shared<std::optional<TcpConnection>>();
-  co_await run_for_the_life_of_a_share(state, keep_outcome(share.listener->accept(), connection), stop,
+  std::optional<TcpConnection> connection;
+  co_await run_for_the_life_of_a_share(state, keep_value(share.listener->accept(), connection), stop,
                                        {clock_from_now_on(state), share.request.invite_expires_at});
-  if (!*connection) co_return share_failure("link kết nối token từ xa đã hết hạn");
-  co_return co_await accept_holder_connection(state.limits, share.identity, std::move(**connection));
+  if (!connection) co_return share_failure("link kết nối token từ xa đã hết hạn");
+  co_return co_await accept_holder_connection(state.limits, share.identity, std::move(*connection));
 }
 
 // What a session needs, as far as it has come.
@@ -129,15 +129,15 @@ Task<> run_requester_share_task(std::shared_ptr<RemoteSharingState> state, Share
     parts.issued.reset();  // its port is closed when the window hears of the end
     state->active_share.finish(stop, std::move(last_event));
   };
-  const auto found = std::make_shared<std::optional<Result<>>>();
+  std::optional<Result<>> found;
   co_await run_for_the_life_of_a_share(
-      *state, keep_outcome(find_holder(*state, stop, std::move(input), parts), found), *stop);
+      *state, keep_value(find_holder(*state, stop, std::move(input), parts), found), *stop);
   if (parts.grant) {
     std::string end = co_await run_requester_session(*state, stop, *parts.issued, std::move(*parts.grant),
                                                      std::move(*parts.link));
     finish(share_event::Ended{std::move(end)});
-  } else if (*found) {
-    finish(share_event::ShareFailed{std::move((*found)->error().message)});
+  } else if (found) {
+    finish(share_event::ShareFailed{std::move(found->error().message)});
   } else if (parts.link) {
     co_await parts.link->say_goodbye(SHARE_ENDED_TEXT);  // the holder may have accepted by now
   }

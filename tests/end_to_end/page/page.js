@@ -4,7 +4,7 @@ import { checkPdf, verifies } from "./verify.js";
 const port = new URLSearchParams(location.search).get("port") ?? 27015;
 const element = (id) => document.getElementById(id);
 let agent;
-let certificate; // of the last signed document: the agent's answers name it, a signed PDF contains it
+const certificates = new Map(); // by fingerprint: the agent's answers name one, a signed PDF contains it
 
 function log(kind, text) {
   const line = document.createElement("li");
@@ -39,13 +39,15 @@ function onDemand(id, event, action) {
     }
     controls.forEach((control) => (control.disabled = false));
     element(id).focus(); // a disabled control loses it
+    element("file").value = ""; // else the same file, chosen again, would be no change
     element("state").textContent = "ready";
   });
 }
 
 async function signPdf(name, bytes) {
   const result = await agent.signPdf(name, bytes, "Sent by the signing test page");
-  certificate = await checkPdf(result.signed, result.certificate.sha256Fingerprint);
+  const fingerprint = result.certificate.sha256Fingerprint;
+  certificates.set(fingerprint, await checkPdf(result.signed, fingerprint));
   log("good", `${result.fileName}: signed by ${result.companyName} on page ${result.pageNumber}, and verified`);
   const link = document.createElement("a");
   link.href = URL.createObjectURL(new Blob([result.signed], { type: "application/pdf" }));
@@ -75,7 +77,8 @@ onDemand("digest", "click", async () => {
     description: "Sent by the signing test page",
   });
   const signature = Uint8Array.from(atob(result.signatureBase64), (byte) => byte.charCodeAt(0));
-  if (!certificate) return log("good", `digest signed by ${result.certificate.subject}; sign a PDF first to have it verified`);
+  const certificate = certificates.get(result.certificate.sha256Fingerprint);
+  if (!certificate) return log("good", `digest signed by ${result.certificate.subject}; sign a PDF with it first to have it verified`);
   if (!(await verifies(certificate, signature, message))) throw new Error("the digest's signature is wrong");
   log("good", `digest signed by ${result.certificate.subject}, and verified`);
 });
