@@ -422,6 +422,10 @@ TEST_F(Sharing, a_request_that_cannot_become_a_link_says_why) {
 
   requester.user->follow([](auto&) { return refusal(); });
   EXPECT_EQ(failure_of({{SHARED_ORIGIN}, 60, 1}), "đã hủy thiết lập PIN tạm cho phiên chia sẻ");
+  requester.user->follow([](auto&) { return std::nullopt; });
+  requester.service->confirmation_timeout = 1ms;
+  EXPECT_EQ(failure_of({{SHARED_ORIGIN}, 60, 1}), "đã hết thời gian thiết lập PIN tạm cho phiên chia sẻ");
+  EXPECT_EQ(requester.user->open_dialogs(), 0);
   EXPECT_EQ(start_share_request(holder.state, {}).error().message,
             "dịch vụ ghép nối localhost:20002 chưa sẵn sàng");
 }
