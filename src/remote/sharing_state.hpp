@@ -22,12 +22,13 @@ struct ShareLimits {
   Milliseconds longest_retry = std::chrono::seconds(30);
 };
 
-// The first IPv4 address of this machine that lies in a private range.
-std::optional<std::string> first_private_address();
+// This machine's private IPv4 address that another one most probably reaches. Of the networks that are up,
+// one with a way out comes first, since those of containers have none, and a VPN last.
+std::optional<std::string> address_for_others();
 
 // How the two machines find each other.
 struct ShareNetwork {
-  std::function<std::optional<std::string>()> own_address = first_private_address;
+  std::function<std::optional<std::string>()> own_address = address_for_others;
   std::function<Task<Result<TcpConnection>>(std::string host, std::uint16_t port, Milliseconds limit)> dial =
       TcpConnection::open;
 };
