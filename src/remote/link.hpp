@@ -45,8 +45,10 @@ class Link {
   Event& arrival() { return socket_.arrival(); }
   Task<Result<RemoteMessage>> take_arrival();
 
-  // Pings the peer, unless it has been silent for longer than it may. None: it may be silent for now.
-  Task<Result<>> heartbeat(std::optional<Milliseconds> longest_silence);
+  // Pings the peer, unless it has been silent for too long.
+  Task<Result<>> heartbeat();
+
+  SteadyTime last_heard() const { return socket_.last_heard(); }
 
   // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
   // arrived, else `error`.
@@ -58,11 +60,13 @@ class Link {
 
  private:
   Task<> close_session(std::string reason);
+  bool peer_is_silent();
+  Task<Result<>> written_within(Milliseconds limit, Task<Result<>> writing, std::string_view failed);
+  Task<> wait_while_heard(TaskHandle writing, Milliseconds limit);
 
   WebSocket socket_;
   ShareLimits limits_;
   const PeerTexts& peer_;
-  SteadyTime long_send_ended_;
 };
 
 }  // namespace vezuz_izev::remote

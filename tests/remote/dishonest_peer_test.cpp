@@ -377,6 +377,29 @@ TEST_F(PlayedHolder, keeps_no_website_waiting_for_what_the_person_has_refused) {
   EXPECT_EQ(outcome.get(), "remote_approval_rejected");
 }
 
+TEST_F(PlayedHolder, keeps_no_website_waiting_for_ever_and_signs_nothing_for_it_later) {
+  requester.state->limits.absence = std::chrono::milliseconds(20);
+  begin();
+  for (const bool had_taken_it : {false, true}) {
+    auto outcome = sign_meanwhile();
+    const OperationEnvelope lost = hear_operation();
+    link.reset();
+    ASSERT_EQ(outcome.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(outcome.get(), "remote_disconnected");
+
+    grant.expected_sequence = lost.sequence + had_taken_it;
+    connect();
+    ASSERT_TRUE(runtime.run(resume_session(*holder.state, invitation, grant, *link)));
+    say(snapshot());
+    ASSERT_TRUE(soon([this] { return requester.can_sign_remotely(); }));
+  }
+  auto outcome = sign_meanwhile();
+  const OperationEnvelope next = hear_operation();
+  EXPECT_EQ(next.sequence, 2);
+  say(result_for(next));
+  EXPECT_EQ(outcome.get(), "signed");
+}
+
 TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right) {
   begin();
   auto outcome = sign_meanwhile();

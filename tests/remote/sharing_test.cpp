@@ -345,6 +345,22 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
 }
 
+TEST_F(Sharing, signs_a_large_document_although_the_holder_loses_its_network_meanwhile) {
+  for (Machine* machine : {&holder, &requester}) {
+    machine->state->limits.heartbeat = 20ms;
+    machine->state->limits.silence = 1s;
+  }
+  pair();
+  requester.user->follow([this](auto&) {
+    cable.stall();
+    return approval(requester.PIN);
+  });
+  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
+  EXPECT_EQ(document.wait_for(30s), std::future_status::ready);
+  requester.time += 3600;  // which ends every wait
+  EXPECT_TRUE(document.get());
+}
+
 TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {
   pair();
   auto outcome = sign_slowly(caller());
