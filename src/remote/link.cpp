@@ -43,31 +43,26 @@ Task<Result<>> Link::send(RemoteMessage message) {
   std::string text = co_await write_message(std::move(message));
   if (text.size() > REMOTE_MESSAGE_MAX_BYTES) co_return failure(MESSAGE_TOO_LARGE, TOO_LARGE_TEXT);
 
-  const auto limit = limits_.silence + limits_.send_per_mebibyte * (text.size() >> 20);
-  co_return co_await written_within(limit, socket_.send(std::move(text)), "không gửi được remote message: ");
+  co_return co_await written(socket_.send(std::move(text)), "không gửi được remote message: ");
 }
 
-// What waits to be taken keeps out what was said after it.
-bool Link::peer_is_silent() {
-  return !arrival().fired() && steady_time() - last_heard() >= limits_.silence;
-}
-
-Task<Result<>> Link::written_within(Milliseconds limit, Task<Result<>> writing, std::string_view failed) {
+Task<Result<>> Link::written(Task<Result<>> writing, std::string_view failed) {
   const auto written = std::make_shared<std::optional<Result<>>>();
   co_await run_beside(keep_outcome(std::move(writing), written),
-                      [this, limit](TaskHandle running) { return wait_while_heard(running, limit); });
+                      [this](TaskHandle running) { return wait_while_heard(running); });
   if (*written && **written) co_return Result<>{};
   co_return failure(LINK_LOST,
                     fmt::format("{}{}", failed, *written ? (*written)->error().message : TOO_LATE_TEXT));
 }
 
-Task<> Link::wait_while_heard(TaskHandle writing, Milliseconds limit) {
+Task<> Link::wait_while_heard(TaskHandle writing) {
   const auto executor = co_await asio::this_coro::executor;
-  Deadline end(executor, limit);
-  do {
-    Deadline next_look(executor, limits_.heartbeat);
-    if (co_await first_of(writing.finished(), end.passed(), next_look.passed()) != 2) co_return;
-  } while (!peer_is_silent());
+  std::chrono::nanoseconds patience = limits_.silence;
+  while (patience.count() > 0) {
+    Deadline silent(executor, patience);
+    if (co_await first_of(writing.finished(), silent.passed()) == 0) co_return;
+    patience = last_heard() + limits_.silence - steady_time();
+  }
 }
 
 Task<Result<RemoteMessage>> Link::receive(Milliseconds limit) {
@@ -91,9 +86,9 @@ Task<Result<RemoteMessage>> Link::take_arrival() {
 }
 
 Task<Result<>> Link::heartbeat() {
-  if (peer_is_silent()) co_return failure(LINK_LOST, std::string(peer_.silent));
-  co_return co_await written_within(limits_.silence, socket_.ping(random_base64url(PING_SIZE)),
-                                    "không gửi được heartbeat: ");
+  if (steady_time() - last_heard() >= limits_.silence)
+    co_return failure(LINK_LOST, std::string(peer_.silent));
+  co_return co_await written(socket_.ping(random_base64url(PING_SIZE)), "không gửi được heartbeat: ");
 }
 
 Task<ServiceError> Link::true_end(ServiceError error) {

@@ -31,9 +31,11 @@ std::unexpected<ServiceError> step_failure(const ServiceError& error, std::strin
 class Link {
  public:
   Link(WebSocket socket, const ShareLimits& limits, const PeerTexts& peer)
-      : socket_(std::move(socket)), limits_(limits), peer_(peer) {}
+      : socket_(std::move(socket)), limits_(limits), peer_(peer) {
+    socket_.let_pings_through();
+  }
 
-  // A peer that stops reading loses the link as one that stops speaking does.
+  // However slow the line is, as long as the peer is heard.
   Task<Result<>> send(RemoteMessage message);
 
   // ---- In a handshake
@@ -60,9 +62,8 @@ class Link {
 
  private:
   Task<> close_session(std::string reason);
-  bool peer_is_silent();
-  Task<Result<>> written_within(Milliseconds limit, Task<Result<>> writing, std::string_view failed);
-  Task<> wait_while_heard(TaskHandle writing, Milliseconds limit);
+  Task<Result<>> written(Task<Result<>> writing, std::string_view failed);
+  Task<> wait_while_heard(TaskHandle writing);
 
   WebSocket socket_;
   ShareLimits limits_;

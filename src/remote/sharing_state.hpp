@@ -13,9 +13,8 @@ struct ShareLimits {
   Milliseconds step = std::chrono::seconds(10);   // of connecting, and of a handshake
   Milliseconds proof = std::chrono::seconds(30);  // the requester's first answer
   Milliseconds heartbeat = std::chrono::seconds(15);
-  Milliseconds silence = std::chrono::seconds(45);           // which ends the link
-  Milliseconds absence = std::chrono::seconds(180);          // of the holder, for which a website waits
-  Milliseconds send_per_mebibyte = std::chrono::seconds(4);  // on top of `silence`
+  Milliseconds silence = std::chrono::seconds(45);   // which ends the link
+  Milliseconds absence = std::chrono::seconds(180);  // of the holder, for which a website waits
   Milliseconds last_words = std::chrono::seconds(2);
   Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
   Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt

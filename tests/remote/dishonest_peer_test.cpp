@@ -202,9 +202,10 @@ TEST_F(PlayedRequester, uses_a_number_for_each_approved_operation_and_quota_for_
   const SignDigest approved = operation(10, [](auto& message) {
     message.envelope.operation = "sign_pdf";
     message.envelope.payload_sha256 = pdf_payload_hash(as_bytes("%PDF-"), VisualSignatureMode::manual, "");
+    message.envelope.created_at -= 180;  // a mebibyte may be on its way for a minute
   });
   EXPECT_EQ(ask(SignPdf{.envelope = approved.envelope,
-                        .pdf_base64 = std::make_shared<std::string>(base64(as_bytes("%PDF-"))),
+                        .pdf_base64 = std::make_shared<std::string>(base64(Bytes(1 << 20))),
                         .approval_signature_base64url = approved.approval_signature_base64url}),
             "payload_mismatch 10");
 }
