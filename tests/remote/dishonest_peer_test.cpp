@@ -385,8 +385,10 @@ TEST_F(PlayedHolder, keeps_no_website_waiting_for_ever_and_signs_nothing_for_it_
     auto outcome = sign_meanwhile();
     const OperationEnvelope lost = hear_operation();
     link.reset();
-    ASSERT_EQ(outcome.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    const bool is_answered = outcome.wait_for(std::chrono::seconds(30)) == std::future_status::ready;
+    if (!is_answered) requester.time += 3600;  // which ends every wait
     EXPECT_EQ(outcome.get(), "remote_disconnected");
+    ASSERT_TRUE(is_answered);
 
     grant.expected_sequence = lost.sequence + had_taken_it;
     connect();
