@@ -259,6 +259,10 @@ Event& WebSocket::arrival() {
   return state_->inbox.ready();
 }
 
+void WebSocket::let_pings_through() {
+  state_->socket.auto_fragment(true);
+}
+
 Task<Result<>> WebSocket::send(std::string text) {
   Outgoing outgoing{.kind = Outgoing::Kind::text, .data = std::move(text)};
   return hand_over(state_, std::move(outgoing));

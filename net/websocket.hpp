@@ -28,6 +28,10 @@ class WebSocket {
   // For `first_of`: fired while `receive` would return at once.
   Event& arrival();
 
+  // From now on a long message goes out in several frames, between which pings are sent and answered. Until
+  // then nothing is heard while it is on its way.
+  void let_pings_through();
+
   // One frame, whatever its length; done when it is written.
   Task<Result<>> send(std::string text);
   Task<Result<>> send(WebSocketMessage message);

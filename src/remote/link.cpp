@@ -31,13 +31,6 @@ Task<Result<RemoteMessage>> read_remote_message(std::string text) {
   co_return std::move(*message);
 }
 
-Task<Result<>> written_within(Milliseconds limit, Task<Result<>> writing, std::string_view failed) {
-  const auto written = co_await with_limit(limit, std::move(writing));
-  if (written && *written) co_return Result<>{};
-  co_return failure(LINK_LOST,
-                    fmt::format("{}{}", failed, written ? written->error().message : TOO_LATE_TEXT));
-}
-
 }  // namespace
 
 std::unexpected<ServiceError> step_failure(const ServiceError& error, std::string_view late,
@@ -50,13 +43,26 @@ Task<Result<>> Link::send(RemoteMessage message) {
   std::string text = co_await write_message(std::move(message));
   if (text.size() > REMOTE_MESSAGE_MAX_BYTES) co_return failure(MESSAGE_TOO_LARGE, TOO_LARGE_TEXT);
 
-  const SteadyTime begun = steady_time();
-  const auto limit = limits_.silence + limits_.send_per_mebibyte * (text.size() >> 20);
-  auto sent =
-      co_await written_within(limit, socket_.send(std::move(text)), "không gửi được remote message: ");
-  // Nothing is heard behind a long message, but a peer that took it all is there.
-  if (steady_time() - begun > limits_.heartbeat) long_send_ended_ = steady_time();
-  co_return sent;
+  co_return co_await written(socket_.send(std::move(text)), "không gửi được remote message: ");
+}
+
+Task<Result<>> Link::written(Task<Result<>> writing, std::string_view failed) {
+  const auto written = std::make_shared<std::optional<Result<>>>();
+  co_await run_beside(keep_outcome(std::move(writing), written),
+                      [this](TaskHandle running) { return wait_while_heard(running); });
+  if (*written && **written) co_return Result<>{};
+  co_return failure(LINK_LOST,
+                    fmt::format("{}{}", failed, *written ? (*written)->error().message : TOO_LATE_TEXT));
+}
+
+Task<> Link::wait_while_heard(TaskHandle writing) {
+  const auto executor = co_await asio::this_coro::executor;
+  std::chrono::nanoseconds patience = limits_.silence;
+  while (patience.count() > 0) {
+    Deadline silent(executor, patience);
+    if (co_await first_of(writing.finished(), silent.passed()) == 0) co_return;
+    patience = last_heard() + limits_.silence - steady_time();
+  }
 }
 
 Task<Result<RemoteMessage>> Link::receive(Milliseconds limit) {
@@ -79,11 +85,10 @@ Task<Result<RemoteMessage>> Link::take_arrival() {
   co_return co_await read_remote_message(std::move(frame->data));
 }
 
-Task<Result<>> Link::heartbeat(std::optional<Milliseconds> longest_silence) {
-  const auto silence = steady_time() - std::max(socket_.last_heard(), long_send_ended_);
-  if (longest_silence && silence >= *longest_silence) co_return failure(LINK_LOST, std::string(peer_.silent));
-  co_return co_await written_within(limits_.silence, socket_.ping(random_base64url(PING_SIZE)),
-                                    "không gửi được heartbeat: ");
+Task<Result<>> Link::heartbeat() {
+  if (steady_time() - last_heard() >= limits_.silence)
+    co_return failure(LINK_LOST, std::string(peer_.silent));
+  co_return co_await written(socket_.ping(random_base64url(PING_SIZE)), "không gửi được heartbeat: ");
 }
 
 Task<ServiceError> Link::true_end(ServiceError error) {

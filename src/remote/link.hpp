@@ -31,9 +31,11 @@ std::unexpected<ServiceError> step_failure(const ServiceError& error, std::strin
 class Link {
  public:
   Link(WebSocket socket, const ShareLimits& limits, const PeerTexts& peer)
-      : socket_(std::move(socket)), limits_(limits), peer_(peer) {}
+      : socket_(std::move(socket)), limits_(limits), peer_(peer) {
+    socket_.let_pings_through();
+  }
 
-  // A peer that stops reading loses the link as one that stops speaking does.
+  // However slow the line is, as long as the peer is heard.
   Task<Result<>> send(RemoteMessage message);
 
   // ---- In a handshake
@@ -45,8 +47,10 @@ class Link {
   Event& arrival() { return socket_.arrival(); }
   Task<Result<RemoteMessage>> take_arrival();
 
-  // Pings the peer, unless it has been silent for longer than it may. None: it may be silent for now.
-  Task<Result<>> heartbeat(std::optional<Milliseconds> longest_silence);
+  // Pings the peer, unless it has been silent for too long.
+  Task<Result<>> heartbeat();
+
+  SteadyTime last_heard() const { return socket_.last_heard(); }
 
   // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
   // arrived, else `error`.
@@ -58,11 +62,12 @@ class Link {
 
  private:
   Task<> close_session(std::string reason);
+  Task<Result<>> written(Task<Result<>> writing, std::string_view failed);
+  Task<> wait_while_heard(TaskHandle writing);
 
   WebSocket socket_;
   ShareLimits limits_;
   const PeerTexts& peer_;
-  SteadyTime long_send_ended_;
 };
 
 }  // namespace vezuz_izev::remote

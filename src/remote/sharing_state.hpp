@@ -13,21 +13,21 @@ struct ShareLimits {
   Milliseconds step = std::chrono::seconds(10);   // of connecting, and of a handshake
   Milliseconds proof = std::chrono::seconds(30);  // the requester's first answer
   Milliseconds heartbeat = std::chrono::seconds(15);
-  Milliseconds silence = std::chrono::seconds(45);
-  Milliseconds silence_while_signing = std::chrono::seconds(180);
-  Milliseconds send_per_mebibyte = std::chrono::seconds(4);  // on top of `silence`
+  Milliseconds silence = std::chrono::seconds(45);   // which ends the link
+  Milliseconds absence = std::chrono::seconds(180);  // of the holder, for which a website waits
   Milliseconds last_words = std::chrono::seconds(2);
   Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
   Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt
   Milliseconds longest_retry = std::chrono::seconds(30);
 };
 
-// The first IPv4 address of this machine that lies in a private range.
-std::optional<std::string> first_private_address();
+// This machine's private IPv4 address that another one most probably reaches. Of the networks that are up,
+// one with a way out comes first, since those of containers have none, and a VPN last.
+std::optional<std::string> address_for_others();
 
 // How the two machines find each other.
 struct ShareNetwork {
-  std::function<std::optional<std::string>()> own_address = first_private_address;
+  std::function<std::optional<std::string>()> own_address = address_for_others;
   std::function<Task<Result<TcpConnection>>(std::string host, std::uint16_t port, Milliseconds limit)> dial =
       TcpConnection::open;
 };

@@ -85,7 +85,7 @@ Task<Result<ConfirmationAnswer>> await_local_confirmation(ConfirmationRequest re
   const auto executor = co_await asio::this_coro::executor;
   const auto time_limit = std::chrono::steady_clock::now() + service.confirmation_timeout;
   Deadline deadline(executor, service.confirmation_timeout);
-  request.asker_is_known = is_trusted(executor);
+  request.asker_is_known |= is_trusted(executor);
   auto reply = service.ui->request_confirmation(std::move(request));
   const std::size_t first = co_await first_of(cancellation, deadline.passed(), reply.settled());
   if (first == 0) co_return std::unexpected(website_disconnected_error());

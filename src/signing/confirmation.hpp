@@ -39,7 +39,7 @@ struct ConfirmationRequest {
   std::vector<std::string> grant_notes;  // our own words, which no content may push out of sight
   bool pin_required = false;
   ConfirmationKind kind = ConfirmationKind::standard;
-  bool asker_is_known = false;  // stands before strangers; `await_local_confirmation` knows
+  bool asker_is_known = false;  // stands before strangers; so does all that a trusted task asks
 };
 
 struct ConfirmationAnswer {

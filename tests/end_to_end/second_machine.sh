@@ -10,6 +10,10 @@ set -euo pipefail
 
 if [ -n "${FIRST_MACHINE:-}" ]; then
   mount -t tmpfs no-pcscd /run/pcscd
+  # As of containers, while none runs: it comes first, and leads nowhere.
+  ip link add containers type veth peer name container
+  ip address add 172.17.0.1/16 dev containers
+  ip link set containers up
   ip link add lan type veth peer name lan netns "$FIRST_MACHINE"
   nsenter --target "$FIRST_MACHINE" --net sh -c 'ip address add 10.77.0.1/24 dev lan && ip link set lan up'
   ip address add 10.77.0.2/24 dev lan

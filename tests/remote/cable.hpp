@@ -24,7 +24,9 @@ class Cable {
 
   void cut_after(int pieces) { pieces_left_ = pieces; }  // the next piece is lost with its connection; once
   void stall() { stalled_ = true; }                      // this connection stays open, and carries nothing
+  void slow_down() { is_slow_ = true; }                  // to some 3 MB a second
   int cuts() const { return cuts_; }
+  int connections() const { return connections_; }
 
  private:
   void run(const std::stop_token& stop) {
@@ -36,8 +38,12 @@ class Cable {
                            Descriptor(socket(AF_INET, SOCK_STREAM, 0))};
       const sockaddr_in far{AF_INET, htons(far_port_), {htonl(INADDR_LOOPBACK)}};
       if (connect(ends[1].get(), reinterpret_cast<const sockaddr*>(&far), sizeof far) != 0) continue;
-      const int yes = 1;
-      for (const Descriptor& end : ends) setsockopt(end.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+      ++connections_;
+      const int yes = 1, room = 65536;
+      for (const Descriptor& end : ends) {
+        setsockopt(end.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+        setsockopt(end.get(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+      }
       while (!stop.stop_requested() && !stalled_ && carry(ends[0].get(), ends[1].get())) {
       }
       if (stalled_.exchange(false)) std::ranges::move(ends, std::back_inserter(stalled));
@@ -47,10 +53,15 @@ class Cable {
   bool carry(int holder, int requester) {
     pollfd ends[] = {{holder, POLLIN, 0}, {requester, POLLIN, 0}};
     if (poll(ends, 2, 10) <= 0 || stalled_) return true;
-    const auto [from, to] = ends[0].revents ? std::pair(holder, requester) : std::pair(requester, holder);
+    return (!ends[0].revents || pass_on_piece(holder, requester)) &&
+           (!ends[1].revents || pass_on_piece(requester, holder));
+  }
+
+  bool pass_on_piece(int from, int to) {
     std::array<char, 65536> piece;
     const ssize_t size = recv(from, piece.data(), piece.size(), 0);
     if (size <= 0) return false;
+    if (is_slow_) std::this_thread::sleep_for(std::chrono::microseconds(size / 3));
     if (pieces_left_-- != 0)
       return send(to, piece.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL) == size;
     ++cuts_;
@@ -60,8 +71,8 @@ class Cable {
   BoundSocket near_ = BoundSocket::open("127.0.0.1", 0).value();
   Descriptor listening_ = near_.release();
   std::atomic<std::uint16_t> far_port_ = 0;
-  std::atomic<int> pieces_left_ = -1, cuts_ = 0;
-  std::atomic<bool> stalled_ = false;
+  std::atomic<int> pieces_left_ = -1, cuts_ = 0, connections_ = 0;
+  std::atomic<bool> stalled_ = false, is_slow_ = false;
   std::jthread thread_{[this](const std::stop_token& stop) { run(stop); }};
 };
 

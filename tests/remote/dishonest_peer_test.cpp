@@ -202,9 +202,10 @@ TEST_F(PlayedRequester, uses_a_number_for_each_approved_operation_and_quota_for_
   const SignDigest approved = operation(10, [](auto& message) {
     message.envelope.operation = "sign_pdf";
     message.envelope.payload_sha256 = pdf_payload_hash(as_bytes("%PDF-"), VisualSignatureMode::manual, "");
+    message.envelope.created_at -= 180;  // a mebibyte may be on its way for a minute
   });
   EXPECT_EQ(ask(SignPdf{.envelope = approved.envelope,
-                        .pdf_base64 = std::make_shared<std::string>(base64(as_bytes("%PDF-"))),
+                        .pdf_base64 = std::make_shared<std::string>(base64(Bytes(1 << 20))),
                         .approval_signature_base64url = approved.approval_signature_base64url}),
             "payload_mismatch 10");
 }
@@ -375,6 +376,31 @@ TEST_F(PlayedHolder, keeps_no_website_waiting_for_what_the_person_has_refused) {
   EXPECT_EQ(outcome.wait_for(std::chrono::seconds(30)), std::future_status::ready);
   requester.time += 3600;  // which ends every wait
   EXPECT_EQ(outcome.get(), "remote_approval_rejected");
+}
+
+TEST_F(PlayedHolder, keeps_no_website_waiting_for_ever_and_signs_nothing_for_it_later) {
+  requester.state->limits.absence = std::chrono::milliseconds(20);
+  begin();
+  for (const bool had_taken_it : {false, true}) {
+    auto outcome = sign_meanwhile();
+    const OperationEnvelope lost = hear_operation();
+    link.reset();
+    const bool is_answered = outcome.wait_for(std::chrono::seconds(30)) == std::future_status::ready;
+    if (!is_answered) requester.time += 3600;  // which ends every wait
+    EXPECT_EQ(outcome.get(), "remote_disconnected");
+    ASSERT_TRUE(is_answered);
+
+    grant.expected_sequence = lost.sequence + had_taken_it;
+    connect();
+    ASSERT_TRUE(runtime.run(resume_session(*holder.state, invitation, grant, *link)));
+    say(snapshot());
+    ASSERT_TRUE(soon([this] { return requester.can_sign_remotely(); }));
+  }
+  auto outcome = sign_meanwhile();
+  const OperationEnvelope next = hear_operation();
+  EXPECT_EQ(next.sequence, 2);
+  say(result_for(next));
+  EXPECT_EQ(outcome.get(), "signed");
 }
 
 TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right) {

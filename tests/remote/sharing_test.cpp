@@ -54,6 +54,11 @@ class Sharing : public ::testing::Test, protected Surroundings, protected Paired
   Result<PdfSigningResult> sign_document(std::size_t size, std::string name = "Tờ khai.pdf") {
     return runtime.run(sign_website_pdf(caller(), large_pdf(size), std::move(name)));
   }
+  bool signs_in_time(std::size_t size) {
+    auto document = std::async(std::launch::async, [this, size] { return sign_document(size); });
+    if (document.wait_for(40s) == std::future_status::timeout) requester.time += 3600;  // ends every wait
+    return document.get().has_value();
+  }
 };
 
 TEST_F(Sharing, signs_digests_and_the_largest_document_until_the_quota_is_used) {
@@ -309,7 +314,6 @@ TEST_F(Sharing, signs_nothing_between_its_end_and_the_holders_next_look_at_the_c
 TEST_F(Sharing, the_holder_gives_up_a_link_on_which_its_answer_is_not_read) {
   holder.state->limits.heartbeat = 1h;
   holder.state->limits.silence = 3s;
-  holder.state->limits.send_per_mebibyte = 0s;
   pair();
   holder.backend->when_signing = [this] { cable.stall(); };
   auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
@@ -343,6 +347,30 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
   holder.next<Reconnecting>();
   holder.next<Connected>();
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
+}
+
+TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) {
+  for (Machine* machine : {&holder, &requester}) {
+    machine->state->limits.heartbeat = 100ms;
+    machine->state->limits.silence = 1s;
+  }
+  pair();
+  cable.slow_down();
+  EXPECT_TRUE(signs_in_time(6 << 20));
+  EXPECT_EQ(cable.connections(), 1);
+}
+
+TEST_F(Sharing, signs_a_large_document_although_the_holder_loses_its_network_meanwhile) {
+  for (Machine* machine : {&holder, &requester}) {
+    machine->state->limits.heartbeat = 20ms;
+    machine->state->limits.silence = 1s;
+  }
+  pair();
+  requester.user->follow([this](auto&) {
+    cable.stall();
+    return approval(requester.PIN);
+  });
+  EXPECT_TRUE(signs_in_time(12 << 20));
 }
 
 TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {
@@ -422,6 +450,10 @@ TEST_F(Sharing, a_request_that_cannot_become_a_link_says_why) {
 
   requester.user->follow([](auto&) { return refusal(); });
   EXPECT_EQ(failure_of({{SHARED_ORIGIN}, 60, 1}), "đã hủy thiết lập PIN tạm cho phiên chia sẻ");
+  requester.user->follow([](auto&) { return std::nullopt; });
+  requester.service->confirmation_timeout = 1ms;
+  EXPECT_EQ(failure_of({{SHARED_ORIGIN}, 60, 1}), "đã hết thời gian thiết lập PIN tạm cho phiên chia sẻ");
+  EXPECT_EQ(requester.user->open_dialogs(), 0);
   EXPECT_EQ(start_share_request(holder.state, {}).error().message,
             "dịch vụ ghép nối localhost:20002 chưa sẵn sàng");
 }

@@ -135,6 +135,7 @@ Task<> prepare_and_share(std::shared_ptr<RemoteSharingState> state, Invitation i
     outcome = not_shared("link ghép nối đã hết hạn trước khi được chấp nhận");
 
   settle(*decision, outcome);
+  if (!outcome) decision = nullptr;  // before the page shows it, and is opened again
   // With the page gone, only the window can tell the person that a PIN was wrong.
   if (!page.send(outcome) && !outcome)
     state->board.push_remote_share_event(share_event::Ended{outcome.error().message});

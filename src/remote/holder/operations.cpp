@@ -16,12 +16,21 @@ constexpr std::size_t LONGEST_ORIGIN = 2048;
 constexpr std::size_t LONGEST_FILE_NAME = 255;  // characters
 constexpr std::size_t HASH_DIGITS = 64;
 constexpr UnixSeconds LARGEST_AGE = 120;  // of an envelope, either way
+constexpr UnixSeconds AGE_PER_MEBIBYTE = 60;
 
 // A request that fails costs no quota, and leaves these in the history all the same.
 bool texts_are_within_bounds(const OperationEnvelope& envelope) {
   return !envelope.token_id.empty() && envelope.token_id.size() <= LONGEST_TOKEN_ID &&
          !envelope.request_id.empty() && envelope.request_id.size() <= LONGEST_REQUEST_ID &&
          envelope.origin.size() <= LONGEST_ORIGIN && envelope.payload_sha256.size() == HASH_DIGITS;
+}
+
+// A large document may have been on its way for long.
+UnixSeconds largest_age(const SignDigest&) {
+  return LARGEST_AGE;
+}
+UnixSeconds largest_age(const SignPdf& operation) {
+  return LARGEST_AGE + AGE_PER_MEBIBYTE * static_cast<UnixSeconds>(operation.pdf_base64->size() >> 20);
 }
 
 std::unexpected<ServiceError> outside_the_grant() {
@@ -89,20 +98,20 @@ Error error_message(ServiceError error, std::optional<std::string> request_id = 
 }  // namespace
 
 // The origin is judged as it will be recorded, not as the requester spelt it.
-Result<std::string> OperationDesk::admitted_origin(const OperationEnvelope& envelope,
-                                                   std::string_view operation,
-                                                   const std::string& approval_signature) const {
+template <class Operation>
+Result<std::string> OperationDesk::admitted_origin(const Operation& operation) const {
+  const OperationEnvelope& envelope = operation.envelope;
   if (!texts_are_within_bounds(envelope)) return outside_the_grant();
   const UnixSeconds now = unix_seconds(grant_.clock());
   auto origin = validate_origin(envelope.origin);
   const bool is_granted =
       envelope.protocol_version == PROTOCOL_VERSION && envelope.session_id == grant_.session_id &&
-      envelope.sequence == grant_.expected_sequence && envelope.operation == operation && origin &&
-      origin_is_listed(grant_.origins, *origin) && envelope.created_at >= now - LARGEST_AGE &&
+      envelope.sequence == grant_.expected_sequence && envelope.operation == Operation::OPERATION && origin &&
+      origin_is_listed(grant_.origins, *origin) && envelope.created_at >= now - largest_age(operation) &&
       envelope.created_at <= now + LARGEST_AGE;
   if (!is_granted) return outside_the_grant();
 
-  const auto signature = decode_base64url(approval_signature);
+  const auto signature = decode_base64url(operation.approval_signature_base64url);
   if (!signature) return failure("invalid_remote_signature", "chữ ký approval không phải base64url");
   if (!verify_approval_signature(grant_.approval_key, operation_approval_transcript(envelope), *signature))
     return failure("invalid_remote_signature", "không xác minh được chữ ký requester");
@@ -133,7 +142,7 @@ Task<Result<RemoteMessage>> OperationDesk::carry_out(Operation operation, std::s
 template <class Operation>
 Task<RemoteMessage> OperationDesk::handle(Operation operation) {
   OperationEnvelope envelope = operation.envelope;
-  auto origin = admitted_origin(envelope, Operation::OPERATION, operation.approval_signature_base64url);
+  auto origin = admitted_origin(operation);
   if (!origin) co_return error_message(std::move(origin.error()), envelope.request_id);
 
   auto outcome = co_await carry_out(std::move(operation), std::move(*origin));

@@ -29,8 +29,8 @@ class OperationDesk {
   template <class Operation>
   Task<Result<RemoteMessage>> carry_out(Operation operation, std::string origin);
 
-  Result<std::string> admitted_origin(const OperationEnvelope& envelope, std::string_view operation,
-                                      const std::string& approval_signature) const;
+  template <class Operation>
+  Result<std::string> admitted_origin(const Operation& operation) const;
 
   std::shared_ptr<SigningService> service_;
   HolderGrant& grant_;

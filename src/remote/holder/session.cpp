@@ -57,7 +57,6 @@ class HolderSession {
   Task<ServiceError> run_holder_session_loop() {
     const auto executor = co_await asio::this_coro::executor;
     std::optional<Deadline> heartbeat, look_at_tokens;
-    busy_until_ = 0;
     Result<> step = co_await send_snapshot();
     while (step) {
       if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
@@ -65,7 +64,7 @@ class HolderSession {
       switch (co_await first_of(heartbeat->passed(), look_at_tokens->passed(), link_->arrival())) {
         case 0:
           heartbeat.reset();
-          step = co_await link_->heartbeat(longest_silence());
+          step = co_await link_->heartbeat();
           break;
         case 1:
           look_at_tokens.reset();
@@ -78,11 +77,6 @@ class HolderSession {
     co_return co_await link_->true_end(std::move(step.error()));
   }
 
-  std::optional<Milliseconds> longest_silence() const {
-    if (unix_seconds(grant_.clock()) <= busy_until_) return std::nullopt;
-    return state_.limits.silence;
-  }
-
   Task<Result<>> serve_arrival() {
     auto message = co_await link_->take_arrival();
     if (!message) co_return pass_on(message);
@@ -91,10 +85,9 @@ class HolderSession {
       co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
     if (auto* close = std::get_if<Close>(&*message))
       co_return failure(SESSION_CLOSED, std::move(close->reason));
-    if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return note(*busy);
+    if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return check(*busy);
 
     RemoteMessage answer = co_await desk_.handle_remote_operation(std::move(*message));
-    busy_until_ = 0;
     const bool is_result = !std::holds_alternative<Error>(answer);
     if (is_result) show();
     auto sent = co_await link_->send(std::move(answer));
@@ -104,11 +97,11 @@ class HolderSession {
     co_return co_await send_new_snapshot();
   }
 
-  Result<> note(const RequesterBusy& busy) {
+  // It answers pings while its person is asked, so nothing else follows from this.
+  Result<> check(const RequesterBusy& busy) const {
     const UnixSeconds time = unix_seconds(grant_.clock());
     if (busy.session_id != grant_.session_id || busy.until < time || busy.until > time + LONGEST_BUSY)
       return failure(SESSION_FAILED, "requester gửi trạng thái busy không hợp lệ");
-    busy_until_ = busy.until;
     return {};
   }
 
@@ -159,7 +152,6 @@ class HolderSession {
 
   std::vector<TokenCertificateEntry> tokens_ = collect_shareable_tokens(*state_.service);  // as last told
   std::uint64_t revision_ = 1;
-  UnixSeconds busy_until_ = 0;
 };
 
 }  // namespace

@@ -20,7 +20,7 @@ struct RemoteSignRequest {
     return std::visit([](const auto& kind) -> const OperationEnvelope& { return kind.envelope; }, operation);
   }
   bool is_pdf() const { return std::holds_alternative<SignPdf>(operation); }
-  bool caller_has_gone() const { return cancellation->fired() || wait_ended->fired(); }
+  bool caller_has_gone() const { return cancellation->fired() || reply.abandoned(); }
 };
 
 class RequestChannel final : public HolderSession {

@@ -15,7 +15,8 @@ std::unexpected<ServiceError> out_of_turn() {
 }
 
 // A request is first put to the person and then pending with the holder, and there is one at a time. The
-// link is served throughout, and may be lost and come back at either stage.
+// link is served throughout, and may be lost and come back at either stage. The holder may have taken what
+// was pending then, so it stays pending until the holder is back, even when nobody waits for it any more.
 class RequesterSession {
  public:
   RequesterSession(RemoteSharingState& state, ShareStopSignal stop, const IssuedShare& share,
@@ -60,28 +61,29 @@ class RequesterSession {
       link_end_ = co_await sign_through_remote_session();
       if (link_end_.code != LINK_LOST) co_return;
 
+      const SteadyTime last_heard = link_->last_heard();
       link_.reset();
       tokens_.mark_reconnecting();
       state_.active_share.report(stop_, share_event::Reconnecting{name});
-      co_await run_beside(answer_while_reconnecting(), [this](TaskHandle) { return await_holder(); });
+      co_await run_beside(answer_while_reconnecting(last_heard + state_.limits.absence),
+                          [this](TaskHandle) { return await_holder(); });
       link_end_ = {};
     }
   }
 
   Task<ServiceError> sign_through_remote_session() {
     const auto executor = co_await asio::this_coro::executor;
-    const ShareLimits& limits = state_.limits;
     std::optional<Deadline> heartbeat;
     trust(executor);  // the peer has proven itself
     Result<> step;
     if (pending_) step = co_await send_pending();
     while (step) {
-      if (!heartbeat) heartbeat.emplace(executor, limits.heartbeat);
+      if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
       Event& work = asking_ ? asking_->dialog.closed() : tokens_.requests().ready();
       switch (co_await first_of(heartbeat->passed(), link_->arrival(), work)) {
         case 0:
           heartbeat.reset();
-          step = co_await link_->heartbeat(pending_ ? limits.silence_while_signing : limits.silence);
+          step = co_await link_->heartbeat();
           break;
         case 1:
           step = co_await serve_arrival();
@@ -199,15 +201,23 @@ class RequesterSession {
   // ---- After a lost link
 
   // What is asked for now is refused, and so is at once what the person refuses. What they approve waits for
-  // the holder.
-  Task<> answer_while_reconnecting() {
+  // the holder, but not for ever.
+  Task<> answer_while_reconnecting(SteadyTime patience_ends) {
+    Deadline patience(co_await asio::this_coro::executor, patience_ends - steady_time());
+    Event never;
     while (true) {
-      std::vector<Event*> news{&tokens_.requests().ready()};
-      if (asking_) news.push_back(&asking_->dialog.closed());
-      if (co_await first_of(std::move(news)) == 0)
-        tokens_.requests().take()->reply.send(std::unexpected(remote_reconnecting_error()));
-      else
-        take_verdict();
+      Event& verdict = asking_ ? asking_->dialog.closed() : never;
+      Event& too_late = pending_ && !pending_->caller_has_gone() ? patience.passed() : never;
+      switch (co_await first_of(tokens_.requests().ready(), verdict, too_late)) {
+        case 0:
+          tokens_.requests().take()->reply.send(std::unexpected(remote_reconnecting_error()));
+          break;
+        case 1:
+          take_verdict();
+          break;
+        default:
+          pending_->reply.send(std::unexpected(remote_disconnected_error()));
+      }
     }
   }
 

@@ -48,7 +48,7 @@ Task<Result<IssuedShare>> set_up_share(const RemoteSharingState& state, ShareReq
   if (auto valid = check_and_normalize(input); !valid) co_return pass_on(valid);
   const auto address = state.network.own_address();
   if (!address) co_return share_failure("không tìm được địa chỉ IPv4 LAN của máy này");
-  auto pin = co_await choose_temporary_pin(*state.service->ui);
+  auto pin = co_await choose_temporary_pin(*state.service);
   if (!pin) co_return pass_on(pin);
 
   auto server = make_self_signed_server(std::string(REQUESTER_TLS_SERVER_NAME));

@@ -38,17 +38,20 @@ Answer::Receiver open_dialog(const asio::any_io_executor& executor, std::shared_
 
 }  // namespace
 
-Task<Result<SecretText>> choose_temporary_pin(UiBridge& ui) {
-  auto reply = ui.request_confirmation(
-      {.id = fmt::format("remote-approval-pin-setup:{}", new_uuid()),
-       .title = "Thiết lập PIN tạm cho phiên chia sẻ",
-       .content =
-           "Thiết bị này không có Touch ID, Windows Hello hoặc vùng khóa phần cứng tương đương. Hãy nhập một "
-           "mã PIN tạm thời khó đoán; bạn sẽ cần nhập lại mã này cho từng lần ký từ xa trong phiên hiện tại.",
-       .pin_required = true,
-       .kind = ConfirmationKind::remote_temporary_pin_setup,
-       .asker_is_known = true});  // it is the person, at our window
-  auto answer = co_await reply.receive();
+Task<Result<SecretText>> choose_temporary_pin(SigningService& service) {
+  ConfirmationRequest question{
+      .id = fmt::format("remote-approval-pin-setup:{}", new_uuid()),
+      .title = "Thiết lập PIN tạm cho phiên chia sẻ",
+      .content =
+          "Thiết bị này không có Touch ID, Windows Hello hoặc vùng khóa phần cứng tương đương. Hãy nhập một "
+          "mã PIN tạm thời khó đoán; bạn sẽ cần nhập lại mã này cho từng lần ký từ xa trong phiên hiện tại.",
+      .pin_required = true,
+      .kind = ConfirmationKind::remote_temporary_pin_setup,
+      .asker_is_known = true};  // it is the person, at our window
+  CancellationSignal never;
+  auto answer = co_await await_local_confirmation(std::move(question), service, never);
+  if (!answer && answer.error().code == "signing_timeout")
+    co_return failure("signing_timeout", "đã hết thời gian thiết lập PIN tạm cho phiên chia sẻ");
   if (!answer) co_return failure("confirmation_unavailable", "the native confirmation UI is not available");
   if (!answer->approved)
     co_return failure("remote_approval_rejected", "đã hủy thiết lập PIN tạm cho phiên chia sẻ");

@@ -10,7 +10,7 @@ namespace vezuz_izev::remote {
 
 inline constexpr std::string_view TEMPORARY_PIN_LABEL = "PIN tạm của phiên chia sẻ";
 
-Task<Result<SecretText>> choose_temporary_pin(UiBridge& ui);
+Task<Result<SecretText>> choose_temporary_pin(SigningService& service);
 
 // The dialog for one request. It is up while the session goes on with other things, and goes when the caller
 // does.
