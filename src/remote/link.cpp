@@ -47,22 +47,22 @@ Task<Result<>> Link::send(RemoteMessage message) {
 }
 
 Task<Result<>> Link::written(Task<Result<>> writing, std::string_view failed) {
-  const auto written = std::make_shared<std::optional<Result<>>>();
-  co_await run_beside(keep_outcome(std::move(writing), written),
-                      [this](TaskHandle running) { return wait_while_heard(running); });
-  if (*written && **written) co_return Result<>{};
+  auto watcher = [this](TaskHandle running) { return wait_while_heard(running); };
+  const auto written = co_await run_watched<Result<>>(std::move(writing), watcher);
+  if (written && *written) co_return Result<>{};
   co_return failure(LINK_LOST,
-                    fmt::format("{}{}", failed, *written ? (*written)->error().message : TOO_LATE_TEXT));
+                    fmt::format("{}{}", failed, written ? written->error().message : TOO_LATE_TEXT));
 }
 
-Task<> Link::wait_while_heard(TaskHandle writing) {
+Task<bool> Link::wait_while_heard(TaskHandle writing) {
   const auto executor = co_await asio::this_coro::executor;
   std::chrono::nanoseconds patience = limits_.silence;
   while (patience.count() > 0) {
     Deadline silent(executor, patience);
-    if (co_await first_of(writing.finished(), silent.passed()) == 0) co_return;
+    if (co_await first_of(writing.finished(), silent.passed()) == 0) co_return true;
     patience = last_heard() + limits_.silence - steady_time();
   }
+  co_return false;
 }
 
 Task<Result<RemoteMessage>> Link::receive(Milliseconds limit) {

@@ -63,7 +63,7 @@ class Link {
  private:
   Task<> close_session(std::string reason);
   Task<Result<>> written(Task<Result<>> writing, std::string_view failed);
-  Task<> wait_while_heard(TaskHandle writing);
+  Task<bool> wait_while_heard(TaskHandle writing);  // false when the peer fell silent first
 
   WebSocket socket_;
   ShareLimits limits_;
