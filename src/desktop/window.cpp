@@ -248,7 +248,8 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
-// Whoever moves the pointer into the window comes over an edge. Elsewhere it was what lay above that has gone.
+// Whoever moves the pointer into the window comes over an edge. Elsewhere it was what lay above that has
+// gone.
 bool pointer_came_over_an_edge(SDL_Window* window) {
   constexpr int NEAR = 24;
   int x = 0, y = 0, width = 0, height = 0;
