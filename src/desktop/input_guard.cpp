@@ -28,6 +28,12 @@ void InputGuard::hands_come_from_elsewhere() {
   hand_is_here_ = line_is_open_ = pin_is_whole_ = false;
 }
 
+void InputGuard::uncover() {
+  start_anew();
+  was_in_sight_ = in_sight_;
+  hand_is_here_ = false;
+}
+
 void InputGuard::note_rest(SteadyTime now) {
   if (!rests_since_) rests_since_ = now;
   const auto rest = now - *rests_since_;

@@ -29,6 +29,9 @@ class InputGuard {
   // The window got the focus or came to the front.
   void hands_come_from_elsewhere();
 
+  // What lay over the window has gone, perhaps just before a hand that was on its way there.
+  void uncover();
+
   // Whenever no input waits. Only such a look proves rest: keys that piled up while the window's thread was
   // held up arrive late, but were not typed late.
   void note_rest(SteadyTime now);

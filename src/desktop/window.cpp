@@ -254,6 +254,9 @@ bool pointer_came_over_an_edge(SDL_Window* window) {
   constexpr int NEAR = 24;
   int x = 0, y = 0, width = 0, height = 0;
   SDL_GetMouseState(&x, &y);
+  SDL_Event next;  // it may have moved on since
+  if (SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_MOUSEMOTION, SDL_MOUSEMOTION) > 0)
+    x = next.motion.x, y = next.motion.y;
   SDL_GetWindowSize(window, &width, &height);
   return std::min({x, y, width - x, height - y}) < NEAR;
 }
@@ -279,7 +282,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       app.input_guard.hands_come_from_elsewhere();
     }
     if (event.window.event == SDL_WINDOWEVENT_ENTER && !pointer_came_over_an_edge(window.handle()))
-      app.input_guard.start_anew();
+      app.input_guard.uncover();
   }
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);

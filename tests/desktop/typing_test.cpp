@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 //   ^           the same, and its window takes the focus from another program
 //   !           a dialog comes that wants no PIN
 //   @           a click from another program into the window
+//   o           what lay over the window goes
 //   x           the website of the dialog on top goes
 //   h           the person closes the window; the next dialog brings it back
 class Typing : public Frames {
@@ -40,6 +41,9 @@ class Typing : public Frames {
           app.input_guard.hands_come_from_elsewhere();
           rest(70ms);
           app.input_guard.admit_click();
+          break;
+        case 'o':
+          app.input_guard.uncover();
           break;
         case 'h':
           app.close_requested = true;
@@ -106,6 +110,8 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN whose first part was typed before a look elsewhere, then once more", "?=12@=12345678|12345678|",
        "approved 12345678"},
       {"a PIN after the window was closed with digits in it", "?=12h?=12345678|", "approved 12345678"},
+      {"text after a click that was aimed at what lay over the window", "?=o@1234567890|", ""},
+      {"a PIN while a message over the window goes", "?=1234o5678|", "approved 12345678"},
       {"Enter, calmly", "!=|", "approved"},
       {"Enter after a line that was begun before the dialog", "12!=|", ""},
       {"Enter after a line that was begun in the dialog", "!=12=|", ""},
