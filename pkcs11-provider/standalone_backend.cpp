@@ -82,6 +82,8 @@ BackendResult<BackendToken> viri_token_record(const CardCertificate& card) {
 
 BackendResult<std::vector<BackendToken>> enumerate_viri_tokens(TokenPorts& ports) {
   const auto found = read_token_certificates(ports, settings::TOKEN_START_KEYS);
+  // It may be anybody's card, and programs load no module that cannot list its slots.
+  if (!found && found.error().card_is_silent()) return {};
   if (!found) return std::unexpected(map_viri_error(found.error()));
   std::vector<BackendToken> tokens;
   for (const auto& [port, card] : *found) {

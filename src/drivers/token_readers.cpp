@@ -134,6 +134,7 @@ void TokenReader::read_once() {
   if (read) {
     certificates_ = std::move(*read);
     error_.reset();
+    failures_at_.clear();
     failures_ = 0;
   } else if (!certificates_) {
     note_failure(std::move(read.error()), card.has_value());
@@ -146,7 +147,7 @@ void TokenReader::note_failure(ViriTokenError error, bool card_was_reached) {
   const auto obstacle = card_spoke                                   ? Obstacle::wrong_answers
                         : card_was_reached || error.card_is_silent() ? Obstacle::silent_card
                                                                      : Obstacle::way_to_card;
-  failures_ = obstacle == obstacle_ ? failures_ + 1 : 1;
+  failures_ = ++failures_at_[obstacle];
   obstacle_ = obstacle;
   error_ = obstacle == Obstacle::silent_card ? silence() : std::move(error);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "async/turns.hpp"
 #include "viri-token/viri_token.hpp"
@@ -100,7 +101,8 @@ class TokenReader {
   // As long as nothing is known.
   std::optional<ViriTokenError> error_;
   Obstacle obstacle_ = Obstacle::way_to_card;
-  std::size_t failures_ = 0;  // at this obstacle, one after another
+  std::map<Obstacle, std::size_t> failures_at_;  // others, met in between, take none away
+  std::size_t failures_ = 0;                     // at this obstacle
 
   std::shared_ptr<Event> reading_;  // under way
   Work work_ = Work::none;

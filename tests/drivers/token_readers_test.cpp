@@ -115,6 +115,21 @@ TEST_F(TokenReadersTest, do_not_stand_in_each_others_way) {
   }
 }
 
+// Its own program takes it for itself again and again, and our readings come in between.
+TEST_F(TokenReadersTest, are_left_alone_for_good_when_they_are_not_for_us) {
+  their_card.set_faults({.in_answer = [&](const Command&, Answer& answer) {
+    answer = {{}, 0x6F00};
+    readers.let("theirs", OtherProgram::alone_with_the_card);
+  }});
+  EXPECT_TRUE(testing::wait_until(
+      [&] {
+        readers.let("theirs", OtherProgram::absent);
+        return !survey().trouble_may_pass;
+      },
+      20s));
+  EXPECT_EQ(their_card.tally().channels, 3);
+}
+
 TEST_F(TokenReadersTest, keep_what_they_hold_when_a_reading_fails) {
   ASSERT_THAT(list(), ElementsAre("A", "B"));
   their_card.set_faults({.in_answer = SPOILT});

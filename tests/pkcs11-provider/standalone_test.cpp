@@ -67,6 +67,11 @@ TEST_F(Standalone, offers_the_first_viri_certificate_that_has_its_key) {
   EXPECT_EQ(mixed.tally().channels, 2);
 }
 
+TEST_F(Standalone, lists_its_slots_beside_a_card_that_does_not_wake_up) {
+  card.oversleep(100);
+  EXPECT_THAT(program.slots(), IsEmpty());
+}
+
 TEST_F(Standalone, never_spends_the_last_try) {
   const CK_SESSION_HANDLE session = program.open(token_id_of(person));
   card.set_tries(2);
