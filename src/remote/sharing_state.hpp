@@ -15,6 +15,9 @@ struct ShareLimits {
   Milliseconds heartbeat = std::chrono::seconds(15);
   Milliseconds silence = std::chrono::seconds(45);   // which ends the link
   Milliseconds absence = std::chrono::seconds(180);  // of the holder, for which a website waits
+  // For which a website waits in all, even when the holder is heard: the people, and a large document's way.
+  Milliseconds answer = std::chrono::minutes(10);
+  Milliseconds answer_per_mebibyte = std::chrono::minutes(2);
   Milliseconds last_words = std::chrono::seconds(2);
   Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
   Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt

@@ -403,6 +403,15 @@ TEST_F(PlayedHolder, keeps_no_website_waiting_for_ever_and_signs_nothing_for_it_
   EXPECT_EQ(outcome.get(), "signed");
 }
 
+TEST_F(PlayedHolder, keeps_no_website_waiting_by_answering_nothing_but_pings) {
+  requester.state->limits.answer = std::chrono::milliseconds(20);
+  begin();
+  auto outcome = sign_meanwhile();
+  EXPECT_EQ(outcome.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  requester.time += 3600;  // which ends every wait
+  EXPECT_EQ(outcome.get(), "remote_disconnected");
+}
+
 TEST_F(PlayedHolder, resumes_only_with_the_secret_and_counters_that_can_be_right) {
   begin();
   auto outcome = sign_meanwhile();

@@ -34,7 +34,7 @@ class ListedTokens {
   RemoteSharingState& state_;
   const ShareRequestV1& share_;
   const WallClock clock_;
-  std::shared_ptr<RequestChannel> channel_ = std::make_shared<RequestChannel>();
+  std::shared_ptr<RequestChannel> channel_ = std::make_shared<RequestChannel>(state_.limits);
 };
 
 }  // namespace vezuz_izev::remote

@@ -77,6 +77,16 @@ void RequestChannel::close() {
 
 Task<Result<RemoteMessage>> RequestChannel::ask(std::variant<SignDigest, SignPdf> operation,
                                                 std::shared_ptr<CancellationSignal> cancellation) {
+  const auto* pdf = std::get_if<SignPdf>(&operation);
+  const auto patience =
+      limits_.answer + limits_.answer_per_mebibyte * (pdf ? pdf->pdf_base64->size() >> 20 : 0);
+  auto answer = co_await with_limit(patience, await_answer(std::move(operation), std::move(cancellation)));
+  if (!answer) co_return std::unexpected(remote_disconnected_error());
+  co_return std::move(*answer);
+}
+
+Task<Result<RemoteMessage>> RequestChannel::await_answer(std::variant<SignDigest, SignPdf> operation,
+                                                         std::shared_ptr<CancellationSignal> cancellation) {
   const Wait wait;
   auto [sender, reply] = OneShot<Result<RemoteMessage>>::make();
   if (!co_await queue_.send({std::move(operation), std::move(sender), cancellation, wait.ended}))

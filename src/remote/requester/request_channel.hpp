@@ -1,5 +1,6 @@
 #pragma once
 
+#include "remote/sharing_state.hpp"
 #include "remote/wire/messages.hpp"
 #include "signing/remote_tokens.hpp"
 
@@ -25,6 +26,8 @@ struct RemoteSignRequest {
 
 class RequestChannel final : public HolderSession {
  public:
+  explicit RequestChannel(const ShareLimits& limits) : limits_(limits) {}
+
   Task<Result<TokenSignature>> sign_digest(RemoteDigestRequest request) override;
   Task<Result<SignedPdf>> sign_pdf(RemotePdfRequest request) override;
 
@@ -36,7 +39,10 @@ class RequestChannel final : public HolderSession {
  private:
   Task<Result<RemoteMessage>> ask(std::variant<SignDigest, SignPdf> operation,
                                   std::shared_ptr<CancellationSignal> cancellation);
+  Task<Result<RemoteMessage>> await_answer(std::variant<SignDigest, SignPdf> operation,
+                                           std::shared_ptr<CancellationSignal> cancellation);
 
+  const ShareLimits limits_;
   Channel<RemoteSignRequest> queue_{16};
 };
 
