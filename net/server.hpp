@@ -4,8 +4,8 @@
 #include "net/websocket.hpp"
 
 // The HTTP/1.1 server of every listener. What a dialect answers, and what it refuses in which words, is data.
-// Large bodies of all listeners share one budget of memory (`message_budget.hpp`) until they have been
-// answered.
+// Large bodies of all listeners share what memory there is for them (`message_budget.hpp`) until they have
+// been answered.
 namespace vezuz_izev {
 
 using HttpHandler = std::function<Task<HttpResponse>(HttpRequest)>;

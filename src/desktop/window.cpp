@@ -158,6 +158,9 @@ class NativeWindow final : public DesktopShell {
     glClear(GL_COLOR_BUFFER_BIT);
     ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
     SDL_GL_SwapWindow(window_);
+    // The first picture of a new size may still have been drawn into a buffer of the old one.
+    const std::pair shown_size(size.x, size.y);
+    if (std::exchange(shown_size_, shown_size) != shown_size) forget_picture();
   }
 
  private:
@@ -225,6 +228,7 @@ class NativeWindow final : public DesktopShell {
   bool button_is_down_ = false;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
+  std::pair<float, float> shown_size_;
 };
 
 void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<TokenMonitorShared>& monitor) {

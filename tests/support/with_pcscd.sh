@@ -59,7 +59,7 @@ if [ ! -S /run/pcscd/pcscd.comm ]; then
   as_root=()
   if [ "$(id -u)" != 0 ]; then
     echo "The PC/SC daemon, which programs reach tokens through, is not running. Only root can start it, so sudo may ask for your password." >&2
-    sudo -v 2>/dev/null || { echo "Have root run 'systemctl start pcscd.socket', or 'pcscd', and try again." >&2; exit 1; }
+    sudo true 2>/dev/null || { echo "Have root run 'systemctl start pcscd.socket', or 'pcscd', and try again." >&2; exit 1; }
     as_root=(sudo -n)
   fi
   # Ordinary users do not search its folder. It ends when this pipe closes: a signal would need root again.

@@ -20,7 +20,7 @@ async function connect() {
     agent = await Agent.connect(port);
   } catch {
     throw new Error(
-      `the agent does not answer on port ${port}: is it running? Firefox needs its certificate first, as the README tells`,
+      `the agent does not answer on port ${port}: is it running? The browser may need a restart or its certificate first, as the README tells`,
     );
   }
 }
