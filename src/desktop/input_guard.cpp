@@ -19,7 +19,7 @@ bool InputGuard::follow(Layer top, std::size_t dialog, const std::string& pin) {
 }
 
 void InputGuard::start_anew() {
-  in_sight_ = top_.first == Layer::main_window;  // which agrees to nothing
+  in_sight_ = touch_counts_ = top_.first == Layer::main_window;  // which agrees to nothing
   rests_since_.reset();
 }
 

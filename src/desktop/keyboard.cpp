@@ -59,9 +59,14 @@ std::optional<Keystroke> read_key(const SDL_KeyboardEvent& event) {
 }  // namespace
 
 std::optional<Keystroke> read_keystroke(SDL_Event& event) {
-  if (event.type == SDL_KEYDOWN) return read_key(event.key);
+  // A busy machine notices late that a finger has left its key. No PIN has digits that were not pressed.
+  static bool repeats = false;
+  if (event.type == SDL_KEYDOWN) {
+    repeats = event.key.repeat;
+    return read_key(event.key);
+  }
   SecretText text = take_text(event.text.text);
-  if (text.view() == " ") return {};  // the space bar came as a key
+  if (repeats || text.view() == " ") return {};  // the space bar came as a key
   return text;
 }
 

@@ -115,6 +115,13 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* handle() const { return window_; }
   void forget_picture() { shown_picture_ = 0; }
 
+  void note_pointer(Uint32 now) { pointer_came_ = now; }
+  // True at most once for each time.
+  bool pointer_has_just_come(Uint32 now) {
+    const auto came = std::exchange(pointer_came_, std::nullopt);
+    return came && std::chrono::milliseconds(now - *came) < InputGuard::REST;
+  }
+
   void follow_pointer(const SDL_Event& event) {
     const auto place = [this](const auto& at) {
       pointer_ = at.windowID ? std::optional(ImVec2(static_cast<float>(at.x), static_cast<float>(at.y)))
@@ -224,7 +231,8 @@ class NativeWindow final : public DesktopShell {
   bool comes_maximised_ = false;  // when it is shown the next time
   bool hidden_ = true;
   LinkQuestion link_question_;
-  std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
+  std::optional<ImVec2> pointer_;       // in the window's own units, while it is over it
+  std::optional<Uint32> pointer_came_;  // until its first step or click
   bool button_is_down_ = false;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
@@ -252,17 +260,22 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
-// Whoever moves the pointer into the window comes over an edge. Elsewhere it was what lay above that has
-// gone.
-bool pointer_came_over_an_edge(SDL_Window* window) {
+// Whoever moves the pointer into the window comes over an edge. A quick hand is far inside when it is first
+// seen, but its next step is about as long.
+bool came_over_an_edge(SDL_Window* window, const SDL_MouseMotionEvent& first_step) {
   constexpr int NEAR = 24;
-  int x = 0, y = 0, width = 0, height = 0;
-  SDL_GetMouseState(&x, &y);
-  SDL_Event next;  // it may have moved on since
-  if (SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_MOUSEMOTION, SDL_MOUSEMOTION) > 0)
-    x = next.motion.x, y = next.motion.y;
+  const int x = first_step.x - 3 * first_step.xrel, y = first_step.y - 3 * first_step.yrel;
+  int width = 0, height = 0;
   SDL_GetWindowSize(window, &width, &height);
   return std::min({x, y, width - x, height - y}) < NEAR;
+}
+
+// Otherwise it was what lay above that has gone.
+bool was_meant_for_what_lay_above(NativeWindow& window, const SDL_Event& event) {
+  const bool steps = event.type == SDL_MOUSEMOTION && (event.motion.xrel != 0 || event.motion.yrel != 0);
+  if (!steps && event.type != SDL_MOUSEBUTTONDOWN) return false;
+  return window.pointer_has_just_come(event.common.timestamp) &&
+         !(steps && came_over_an_edge(window.handle(), event.motion));
 }
 
 // Under Wayland SDL asks the compositor for an input method's texts whenever the window gets the focus.
@@ -285,9 +298,9 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       refuse_composed_text();
       app.input_guard.hands_come_from_elsewhere();
     }
-    if (event.window.event == SDL_WINDOWEVENT_ENTER && !pointer_came_over_an_edge(window.handle()))
-      app.input_guard.uncover();
+    if (event.window.event == SDL_WINDOWEVENT_ENTER) window.note_pointer(event.common.timestamp);
   }
+  if (was_meant_for_what_lay_above(window, event)) app.input_guard.uncover();
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);
   window.follow_pointer(event);

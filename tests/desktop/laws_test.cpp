@@ -172,7 +172,11 @@ class Laws : public Frames {
          {std::pair('|', Key::enter), std::pair('>', Key::next_control), std::pair('v', Key::down),
           std::pair('_', Key::space), std::pair('e', Key::escape)})
       if (letter == step) press(key);
-    if (list_was_open && !list_is_open()) refusal_ = log_.size() - 1;
+    if (!list_was_open || list_is_open()) return;
+    refusal_ = log_.size() - 1;
+    // Who leaves the list with Escape takes its arrows back.
+    for (std::size_t i = refusal_; step == 'e' && log_[--i].what != '_';)
+      if (log_[i].what == 'v') log_[i].what = ' ';
   }
 
   // ---- The laws, of the moment that was noted last

@@ -228,6 +228,20 @@ TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
   });
 }
 
+TEST_F(Window, takes_the_click_of_a_quick_hand_that_comes_from_beside_the_window) {
+  run([&] {
+    shell("xdotool mousemove 683 2");
+    auto share = ask({.kind = ConfirmationKind::remote_pairing});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    const auto [x, y] = testing::place_on_screen(palette::ACCEPT);
+    std::string hand = "xdotool";
+    for (int step = 1; step <= 5; ++step) hand += fmt::format(" mousemove {} {} sleep 0.02", x, y * step / 5);
+    shell(hand + " click 1");
+    const auto answer = answer_of(share);
+    EXPECT_TRUE(answer && answer->approved);
+  });
+}
+
 TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
   run([&] {
     auto share = ask({.kind = ConfirmationKind::remote_pairing});
@@ -249,7 +263,8 @@ TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
 }
 
 TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
-  const char* const type_pin = "xdotool type --delay 20 $(printf '%s%s' 739105 284617)";
+  const char* const type_pin =
+      "xdotool type --delay 20 $(printf '%s%s' 739105 28461); xdotool keydown 7 sleep 0.8 keyup 7";
   const std::string_view coded_pin = "84:216395728";
   const std::vector<ConfirmationChoice> certificates = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}};
   run([&] {
