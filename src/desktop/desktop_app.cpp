@@ -135,10 +135,11 @@ void read_history(DesktopApp& app) {
     const auto records = store->list_recent_requests(SHOWN_REQUESTS);
     std::vector<HistoryCard> cards;
     if (records) std::ranges::transform(*records, std::back_inserter(cards), history_card);
-    return [&app, cards = std::move(cards),
+    return [&app, cards = std::move(cards), is_damaged = store->is_damaged(), file = store->file(),
             error = records ? std::string() : store_error_text(records.error())]() mutable {
       app.reading_history = false;
       app.history_error.reset();
+      if (is_damaged) app.damage = damaged_state_advice(file);
       if (error.empty())
         app.history = std::move(cards);
       else

@@ -73,6 +73,7 @@ struct DesktopApp {
   std::optional<std::filesystem::path> program_to_restart;
 
   std::optional<std::string> history_error;
+  std::optional<std::string> damage;  // of the state file: nothing can be signed, and what leads out
   std::optional<std::string> reconciliation_error;
   int waiting_notifications = 0;
   std::deque<ChooseFile> file_requests;

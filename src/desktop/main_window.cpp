@@ -140,7 +140,7 @@ std::optional<MainTab> main_tabs(MainTab selected_tab) {
 
 void central_panel(const DesktopApp& app, MainWindowActions& actions) {
   actions.force_stop = port_conflict_panel(app);
-  for (const auto* error : {&app.reconciliation_error, &app.history_error, &app.cancel_error})
+  for (const auto* error : {&app.damage, &app.reconciliation_error, &app.history_error, &app.cancel_error})
     if (*error) text(**error, {.colour = palette::RED});
   if (app.update_notice) text(*app.update_notice, {.colour = palette::NOTICE_GREEN});
   actions.tab = main_tabs(app.selected_tab);

@@ -169,6 +169,12 @@ std::string store_error_text(const ServiceError& error) {
   return error.message.substr(error.message.starts_with(STATE_ERROR) ? STATE_ERROR.size() : 0);
 }
 
+std::string damaged_state_advice(const std::string& file) {
+  return "File " + file +
+         " đã bị hỏng. Hãy đổi tên file đó, rồi mở lại ứng dụng. "
+         "Khi đó lịch sử ký bắt đầu lại từ đầu và các website phải được ghép nối lại.";
+}
+
 struct SignerStore::State {
   std::string file;
   std::int64_t last_earlier_row = 0;
@@ -179,6 +185,7 @@ struct SignerStore::State {
   std::map<std::string, std::string> left_open;  // with their error codes: their end could not be written
   bool poisoned = false;                         // an exception left an operation half-way
   std::string last_failure;                      // its code, which pages are not told
+  bool damaged = false;
 };
 
 // One hold of the store's lock. What changes the database does so in one transaction, which `finish` commits.
@@ -268,6 +275,7 @@ class SignerStore::Operation {
     if (access_ != reads) database().rollback();
     auto failure = database().take_failure();
     if (failure) state_.last_failure = failure->code;
+    state_.damaged |= failure && failure->code == "damaged";
     if (access_ == outcome) database().execute("PRAGMA synchronous = NORMAL");
     return failure;
   }
@@ -288,6 +296,11 @@ const std::string& SignerStore::file() const {
 
 std::int64_t SignerStore::last_earlier_row() const {
   return state_->last_earlier_row;
+}
+
+bool SignerStore::is_damaged() const {
+  std::lock_guard lock(state_->mutex);
+  return state_->damaged;
 }
 
 Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::path& path, WallClock clock) {

@@ -57,6 +57,8 @@ struct NewSigningRequest {
 // for the window.
 std::string store_error_text(const ServiceError& error);
 
+std::string damaged_state_advice(const std::string& file);
+
 // One connection behind one lock. What a call changes stands or falls together with its rows in the audit
 // log. Safe from any thread; each call may wait for the disk.
 class SignerStore {
@@ -107,6 +109,9 @@ class SignerStore {
 
   // Fails PKCS#11 requests whose module has not reported for ten minutes; returns how many.
   Result<int> reconcile_pkcs11_requests();
+
+  // Whether an operation has met damage. Opening the store reads only a part of it.
+  bool is_damaged() const;
 
   // For the upkeep, which has a connection of its own.
   const std::string& file() const;        // as SQLite is told it

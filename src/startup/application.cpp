@@ -51,10 +51,7 @@ std::optional<StagedUpdate> find_staged_update(const std::filesystem::path& stat
 std::string state_file_advice(const ServiceError& error, const std::string& file) {
   if (error.code == "schema_too_new")
     return "File " + file + " thuộc về một phiên bản mới hơn. Hãy cập nhật ứng dụng.";
-  if (error.code == "damaged")
-    return "File " + file +
-           " đã bị hỏng. Hãy đổi tên file đó, rồi mở lại ứng dụng. "
-           "Khi đó lịch sử ký bắt đầu lại từ đầu và các website phải được ghép nối lại.";
+  if (error.code == "damaged") return damaged_state_advice(file);
   return "Hãy kiểm tra file " + file + " và dung lượng trống của ổ đĩa chứa nó, rồi mở lại ứng dụng.";
 }
 

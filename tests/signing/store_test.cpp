@@ -107,6 +107,20 @@ TEST(StoreFile, that_is_damaged_is_told_apart_and_makes_way_for_a_new_one_when_r
   }
 }
 
+TEST(StoreFile, tells_of_damage_that_only_a_request_meets) {
+  const StateFile file;
+  ASSERT_TRUE(SignerStore::open(file.path()));
+  const auto pages = file.run("SELECT rootpage FROM sqlite_master WHERE name = 'audit_log'");
+  std::fstream(file.path(), std::ios::in | std::ios::out | std::ios::binary)
+          .seekp((std::stoi(pages.at(0)) - 1) * 4096)
+      << std::string(4096, '?');
+
+  const auto store = SignerStore::open(file.path()).value();
+  EXPECT_FALSE(store->is_damaged());
+  EXPECT_FALSE(store->insert_signing_request({.id = "r"}));
+  EXPECT_TRUE(store->is_damaged());
+}
+
 TEST(StoreFile, is_named_literally) {
   const StateFile file;
   const auto folder = file.path().parent_path().parent_path(), before = std::filesystem::current_path();
