@@ -189,16 +189,26 @@ class NativeWindow final : public DesktopShell {
     SDL_GetWindowSize(window_, &old.size.width, &old.size.height);
     const Area place = place_.follow(old, screens);
     set_smallest_size(window_, smallest_size(screens));
-    if (is_maximised() || place == old) return;
+    fits_when_restored_ = !is_maximised();
+    if (!fits_when_restored_ || place == old) return;
     SDL_SetWindowSize(window_, place.size.width, place.size.height);
     SDL_SetWindowPosition(window_, place.x, place.y);
+  }
+
+  void follow_screens() {
+    Size size;
+    SDL_GetWindowSize(window_, &size.width, &size.height);
+    if (is_maximised()) maximised_size_ = size;
+    // Some window managers tell of the restored size a moment after the state.
+    const bool is_restored = !is_maximised() && size != maximised_size_;
+    const Screens screens = look_at_screens();
+    if (screens != place_.screens() || (is_restored && !fits_when_restored_)) keep_in_sight(screens);
   }
 
   // One unit of the layout is one pixel of the screen, so that letters stand exactly on pixels at every
   // scale.
   void begin_frame(const DesktopApp& app) {
-    if (!hidden_)
-      if (const Screens screens = look_at_screens(); screens != place_.screens()) keep_in_sight(screens);
+    if (!hidden_) follow_screens();
     int width = 0, pixels = 0, pixel_rows = 0;
     SDL_GetWindowSize(window_, &width, nullptr);
     SDL_GL_GetDrawableSize(window_, &pixels, &pixel_rows);
@@ -229,6 +239,8 @@ class NativeWindow final : public DesktopShell {
   std::unique_ptr<Tray> tray_;
   WindowPlace place_{look_at_screens()};
   bool comes_maximised_ = false;  // when it is shown the next time
+  Size maximised_size_;
+  bool fits_when_restored_ = true;  // not when the screens changed while it was maximised
   bool hidden_ = true;
   LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;       // in the window's own units, while it is over it

@@ -299,9 +299,12 @@ TEST_F(Window, leaves_a_pasted_pin_where_no_other_program_finds_it) {
   run([&] {
     auto receiver = ask({.pin_required = true});
     ASSERT_TRUE(wait_until(something_takes_keys));
-    shell(
-        "printf '%s%s' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1; xdotool key ctrl+v "
-        "Return");
+    shell("printf '%s%s' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1");
+    const auto paste = [&] {  // again where a busy machine hands the text over too late
+      shell("xdotool key ctrl+a ctrl+v Return sleep 0.5");
+      return receiver.settled().fired();
+    };
+    EXPECT_TRUE(wait_until(paste));
     ASSERT_EQ(answer_of(receiver).value().pin.value().size(), 12);
     EXPECT_TRUE(some_window_shows("Direr")) << "the search finds nothing at all";
     EXPECT_FALSE(some_window_shows("$(printf '%s%s' 739105 284617)"));
