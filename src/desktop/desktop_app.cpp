@@ -258,7 +258,7 @@ void draw_layers(DesktopApp& app) {
 
   const bool asks = top_layer() == Layer::approval;
   if (app.input_guard.follow(top_layer(), asks ? app.approvals.turn() : 0,
-                             asks ? wanted_pin(dialog->request) : std::string())) {
+                             asks ? pin_owner(dialog->request) : std::string())) {
     return_focus();
     redo_frame();
   }

@@ -4,17 +4,17 @@
 
 namespace vezuz_izev {
 
-bool InputGuard::follow(Layer top, std::size_t dialog, const std::string& pin) {
+bool InputGuard::follow(Layer top, std::size_t dialog, const std::string& pin_owner) {
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, dialog);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
   start_anew();
   was_in_sight_ = in_sight_;
   pin_is_whole_ = false;
-  wants_pin_ = !pin.empty();
+  wants_pin_ = !pin_owner.empty();
   if (!wants_pin_) return true;
-  const std::string last = std::exchange(last_pin_, pin);
-  if (!last.empty() && last != pin) hand_is_here_ = false;
+  const std::string last = std::exchange(last_pin_owner_, pin_owner);
+  if (!last.empty() && last != pin_owner) hand_is_here_ = false;
   return true;
 }
 

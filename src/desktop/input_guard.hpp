@@ -22,9 +22,9 @@ class InputGuard {
   // Until then, who has not ended a line may go on with it in a dialog that came in between.
   static constexpr std::chrono::seconds LINE_END{10};
 
-  // After each frame. `dialog` tells one dialog of a layer from the next, and `pin` whose PIN it wants, if
-  // any. True when another one is on top than before.
-  bool follow(Layer top, std::size_t dialog, const std::string& pin);
+  // After each frame. `dialog` tells one dialog of a layer from the next, and `pin_owner` whose PIN it wants,
+  // if any. True when another one is on top than before.
+  bool follow(Layer top, std::size_t dialog, const std::string& pin_owner);
 
   // The window got the focus or came to the front.
   void hands_come_from_elsewhere();
@@ -60,7 +60,7 @@ class InputGuard {
  private:
   std::pair<Layer, std::size_t> top_{Layer::main_window, 0};
   bool wants_pin_ = false;
-  std::string last_pin_;  // whose was wanted last
+  std::string last_pin_owner_;
 
   std::optional<SteadyTime> rests_since_;
   bool in_sight_ = true;      // the hands have rested since the dialog and the focus came

@@ -91,6 +91,11 @@ bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
   return true;
 }
 
+std::uint64_t current_generation(const TokenRegistry& registry) {
+  std::shared_lock lock(registry.mutex);
+  return registry.generation;
+}
+
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry) {
   std::shared_lock lock(registry.mutex);
   return registry.entries;

@@ -55,6 +55,7 @@ std::uint64_t invalidate_token_registry(TokenInventory& inventory,
 bool diff_token_inventory(TokenInventory& inventory, std::uint64_t generation,
                           std::vector<TokenCertificateEntry> list);
 
+std::uint64_t current_generation(const TokenRegistry& registry);
 std::vector<TokenCertificateEntry> snapshot_local_tokens(const TokenRegistry& registry);
 
 // A list tells what was valid when it was read. An end that cannot be read sets no limit.

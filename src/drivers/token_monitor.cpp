@@ -83,11 +83,6 @@ bool wait_for_refresh(TokenMonitorShared& monitor, const TokenRegistry& registry
   return !monitor.stopped;
 }
 
-std::uint64_t current_generation(const TokenRegistry& registry) {
-  std::shared_lock lock(registry.mutex);
-  return registry.generation;
-}
-
 // The thread "pcsc-token-watcher", for as long as this lives.
 class PcscWatcherThread {
  public:

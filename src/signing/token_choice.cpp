@@ -22,20 +22,10 @@ std::vector<TokenCertificateEntry> with_shared_tokens(std::vector<TokenCertifica
   std::erase_if(tokens, [now = service.clock()](const TokenCertificateEntry& entry) {
     return certificate_has_ended(entry, now);
   });
-  sort_token_entries(tokens);
+  std::ranges::stable_sort(tokens, {}, [](const TokenCertificateEntry& entry) {
+    return std::tuple(entry.remote, lower_case(entry.display_name), std::string_view(entry.token_id));
+  });
   return tokens;
-}
-
-std::uint64_t current_generation(const TokenRegistry& registry) {
-  std::shared_lock lock(registry.mutex);
-  return registry.generation;
-}
-
-// Nothing when tokens have come or gone since it was read.
-std::optional<std::chrono::nanoseconds> age_of_list(const TokenRegistry& registry) {
-  std::shared_lock lock(registry.mutex);
-  if (!registry.stored_at) return std::nullopt;
-  return std::chrono::steady_clock::now() - *registry.stored_at;
 }
 
 std::string describe_validity(const std::optional<std::string>& not_after, UtcTime now) {
@@ -56,13 +46,16 @@ std::vector<TokenCertificateEntry> list_local_and_remote_tokens(SigningService& 
 Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningService& service,
                                                                        Wanted is_wanted) {
   const TokenRegistry& registry = service.tokens.token_registry;
-  const auto age = age_of_list(registry);
-  const auto known = snapshot_local_tokens(registry);
-  if (age && !a_certificate_has_ended(known, service.clock())) {
+  std::shared_lock lock(registry.mutex);
+  const auto known = registry.entries;
+  const auto stored_at = registry.stored_at;
+  lock.unlock();
+  if (stored_at && !a_certificate_has_ended(known, service.clock())) {
     auto listed = with_shared_tokens(known, service);
     const bool is_found = !known.empty() && std::ranges::any_of(listed, is_wanted);
     const bool is_stranger = !is_trusted(co_await asio::this_coro::executor);
-    if (is_found || (is_stranger && *age < BETWEEN_READINGS_FOR_STRANGERS)) co_return listed;
+    const bool is_recent = std::chrono::steady_clock::now() - *stored_at < BETWEEN_READINGS_FOR_STRANGERS;
+    if (is_found || (is_stranger && is_recent)) co_return listed;
   }
   co_return co_await refresh_token_list(service);
 }
@@ -82,12 +75,6 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
       co_return with_shared_tokens(std::move(*tokens), service);
   }
   co_return failure("token_state_changed", "USB token state changed while its certificates were being read");
-}
-
-void sort_token_entries(std::vector<TokenCertificateEntry>& entries) {
-  std::ranges::stable_sort(entries, {}, [](const TokenCertificateEntry& entry) {
-    return std::tuple(entry.remote, lower_case(entry.display_name), std::string_view(entry.token_id));
-  });
 }
 
 bool shared_token_is_granted(SigningService& service, std::string_view origin, std::uint32_t signature_count,

@@ -19,8 +19,6 @@ Task<Result<std::vector<TokenCertificateEntry>>> list_available_tokens(SigningSe
 // The same list; the tokens are read in any case. A driver's error does not hide shared tokens.
 Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningService& service);
 
-void sort_token_entries(std::vector<TokenCertificateEntry>& entries);
-
 // Whether its holder lets the origin make that many signatures with it now.
 bool shared_token_is_granted(SigningService& service, std::string_view origin, std::uint32_t signature_count,
                              std::string_view token_id);

@@ -44,8 +44,7 @@ Task<Result<PreparedShare>> offer_local_tokens(SigningService& service) {
   for (TokenCertificateEntry& token : *tokens)
     if (is_local_and_ready(token) && (offered.empty() || offered.back().entry.token_id != token.token_id))
       offered.push_back({std::move(token)});
-  std::shared_lock lock(service.tokens.token_registry.mutex);
-  share.registry_generation = service.tokens.token_registry.generation;
+  share.registry_generation = current_generation(service.tokens.token_registry);
   co_return share;
 }
 
@@ -74,13 +73,10 @@ Result<> commit_share_pins(TokenInventory& inventory, PreparedShare prepared) {
 }
 
 std::vector<TokenCertificateEntry> collect_shareable_tokens(SigningService& service) {
-  const UtcTime now = service.clock();
-  auto tokens = snapshot_local_tokens(service.tokens.token_registry);
+  auto tokens = list_local_and_remote_tokens(service);
   std::erase_if(tokens, [&](const TokenCertificateEntry& token) {
-    return !is_local_and_ready(token) || certificate_has_ended(token, now) ||
-           !pin_prepared_for_token(service.tokens.pin_cache, token);
+    return !is_local_and_ready(token) || !pin_prepared_for_token(service.tokens.pin_cache, token);
   });
-  sort_token_entries(tokens);
   return tokens;
 }
 
