@@ -135,6 +135,18 @@ class NativeWindow final : public DesktopShell {
     if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_LEAVE) pointer_.reset();
   }
 
+  // Asks the X server, so once for all that is drawn until there is no more input.
+  void follow_screens() {
+    if (hidden_) return;
+    Size size;
+    SDL_GetWindowSize(window_, &size.width, &size.height);
+    if (is_maximised()) maximised_size_ = size;
+    // Some window managers tell of the restored size a moment after the state.
+    const bool is_restored = !is_maximised() && size != maximised_size_;
+    const Screens screens = look_at_screens();
+    if (screens != place_.screens() || (is_restored && !fits_when_restored_)) keep_in_sight(screens);
+  }
+
   void run_frame(DesktopApp& app) {
     for (int tries = 0; tries < MOST_FRAME_TRIES; ++tries) {
       begin_frame(app);
@@ -195,20 +207,9 @@ class NativeWindow final : public DesktopShell {
     SDL_SetWindowPosition(window_, place.x, place.y);
   }
 
-  void follow_screens() {
-    Size size;
-    SDL_GetWindowSize(window_, &size.width, &size.height);
-    if (is_maximised()) maximised_size_ = size;
-    // Some window managers tell of the restored size a moment after the state.
-    const bool is_restored = !is_maximised() && size != maximised_size_;
-    const Screens screens = look_at_screens();
-    if (screens != place_.screens() || (is_restored && !fits_when_restored_)) keep_in_sight(screens);
-  }
-
   // One unit of the layout is one pixel of the screen, so that letters stand exactly on pixels at every
   // scale.
   void begin_frame(const DesktopApp& app) {
-    if (!hidden_) follow_screens();
     int width = 0, pixels = 0, pixel_rows = 0;
     SDL_GetWindowSize(window_, &width, nullptr);
     SDL_GL_GetDrawableSize(window_, &pixels, &pixel_rows);
@@ -334,6 +335,7 @@ void run_frames(NativeWindow& window, DesktopApp& app) {
         take_event(window, app, event);
     }
     app.input_guard.note_rest(app.clock());
+    window.follow_screens();
     window.run_frame(app);
     window.show_picture();
 
