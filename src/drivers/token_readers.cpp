@@ -95,17 +95,18 @@ bool TokenReader::is_due(bool afresh) const {
     case Obstacle::way_to_card:
       return true;
     case Obstacle::silent_card:
-      return afresh || failures_ < MOST_SILENCES;
+      return afresh || failures_[obstacle_] < MOST_SILENCES;
     case Obstacle::wrong_answers:
-      return failures_ < MOST_WRONG_ANSWERS;
+      return failures_[obstacle_] < MOST_WRONG_ANSWERS;
   }
   return false;
 }
 
 std::optional<std::chrono::milliseconds> TokenReader::pause_before_another_try() const {
   std::lock_guard lock(mutex_);
-  if (failures_ == 0 || failures_ > std::size(BETWEEN_READINGS)) return std::nullopt;
-  return BETWEEN_READINGS[failures_ - 1];
+  const std::size_t failures = failures_[obstacle_];
+  if (failures == 0 || failures > std::size(BETWEEN_READINGS)) return std::nullopt;
+  return BETWEEN_READINGS[failures - 1];
 }
 
 Task<> TokenReader::read_until_settled(std::unique_ptr<Reading> reading) {
@@ -134,8 +135,7 @@ void TokenReader::read_once() {
   if (read) {
     certificates_ = std::move(*read);
     error_.reset();
-    failures_at_.clear();
-    failures_ = 0;
+    failures_ = {};
   } else if (!certificates_) {
     note_failure(std::move(read.error()), card.has_value());
   }
@@ -144,12 +144,11 @@ void TokenReader::read_once() {
 void TokenReader::note_failure(ViriTokenError error, bool card_was_reached) {
   using Kind = ViriTokenError::Kind;
   const bool card_spoke = card_was_reached && error.kind != Kind::pcsc && error.kind != Kind::usb;
-  const auto obstacle = card_spoke                                   ? Obstacle::wrong_answers
-                        : card_was_reached || error.card_is_silent() ? Obstacle::silent_card
-                                                                     : Obstacle::way_to_card;
-  failures_ = ++failures_at_[obstacle];
-  obstacle_ = obstacle;
-  error_ = obstacle == Obstacle::silent_card ? silence() : std::move(error);
+  obstacle_ = card_spoke                                   ? Obstacle::wrong_answers
+              : card_was_reached || error.card_is_silent() ? Obstacle::silent_card
+                                                           : Obstacle::way_to_card;
+  ++failures_[obstacle_];
+  error_ = obstacle_ == Obstacle::silent_card ? silence() : std::move(error);
 }
 
 TokenResult<std::optional<HeldCard>> TokenReader::take_card(TokenPorts& ports, Work next) {

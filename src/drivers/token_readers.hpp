@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <functional>
-#include <map>
 
 #include "async/turns.hpp"
 #include "viri-token/viri_token.hpp"
@@ -84,7 +84,7 @@ class TokenReader {
   };
 
   struct Reading;
-  enum class Obstacle { way_to_card, silent_card, wrong_answers };  // that a reading may meet
+  enum Obstacle : std::uint8_t { way_to_card, silent_card, wrong_answers };  // that a reading may meet
 
   static Task<> read_until_settled(std::unique_ptr<Reading> reading);
   void read_once();
@@ -101,8 +101,7 @@ class TokenReader {
   // As long as nothing is known.
   std::optional<ViriTokenError> error_;
   Obstacle obstacle_ = Obstacle::way_to_card;
-  std::map<Obstacle, std::size_t> failures_at_;  // others, met in between, take none away
-  std::size_t failures_ = 0;                     // at this obstacle
+  std::array<std::size_t, 3> failures_{};  // at each obstacle; others, met in between, take none away
 
   std::shared_ptr<Event> reading_;  // under way
   Work work_ = Work::none;

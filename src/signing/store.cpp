@@ -184,7 +184,6 @@ struct SignerStore::State {
   std::string reconciled_until;                  // the module's requests; empty before the first time
   std::map<std::string, std::string> left_open;  // with their error codes: their end could not be written
   bool poisoned = false;                         // an exception left an operation half-way
-  std::string last_failure;                      // its code, which pages are not told
   bool damaged = false;
 };
 
@@ -274,7 +273,6 @@ class SignerStore::Operation {
   std::optional<ServiceError> end() {
     if (access_ != reads) database().rollback();
     auto failure = database().take_failure();
-    if (failure) state_.last_failure = failure->code;
     state_.damaged |= failure && failure->code == "damaged";
     if (access_ == outcome) database().execute("PRAGMA synchronous = NORMAL");
     return failure;
@@ -341,7 +339,7 @@ Result<std::shared_ptr<SignerStore>> SignerStore::open(const std::filesystem::pa
   state->clock = std::move(clock);
   std::shared_ptr<SignerStore> store(new SignerStore(std::move(state)));
   if (auto reconciled = store->reconcile_pkcs11_requests(); !reconciled)
-    return failure(store->state_->last_failure, store_error_text(reconciled.error()));
+    return failure(store->is_damaged() ? "damaged" : "sqlite", store_error_text(reconciled.error()));
   return store;
 }
 
