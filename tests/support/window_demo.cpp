@@ -3,6 +3,7 @@
 //   tokens COUNT      plug in that many tokens (at most 5), or none
 //   history COUNT     fill the history
 //   ask KIND [COUNT]  ask for an approval, with that many certificates to choose from
+//   stranger KIND     the same for a website that nobody has paired
 //   ask-long          ask with a misleading origin and a text of a thousand lines
 //   shares COUNT      let that many machines sign with the tokens
 //   link              report a pairing link
@@ -241,7 +242,12 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Rem
       commands->wake();
     }
     if (order == "history") fill_history(*service->store, static_cast<int>(number));
-    if (order == "ask") questions.ask(sample_request(static_cast<ConfirmationKind>(number), count));
+    if (order == "ask" || order == "stranger") {
+      auto request = sample_request(static_cast<ConfirmationKind>(number), count);
+      request.asker_is_known = order == "ask";
+      if (!request.asker_is_known) request.website = "https://moi.example";
+      questions.ask(std::move(request));
+    }
     if (order == "ask-long") {
       auto request = sample_request(ConfirmationKind::standard, 0);
       for (int i = 0; i < 1000; ++i) request.content->insert(0, "\n");
