@@ -43,6 +43,13 @@ Result<RegularFile> open_regular(const path& path, int access) {
   return file;
 }
 
+// `errno` then says why. The file manager's shares let access() have its way, and open an old file for
+// writing only to append. Those that cannot append at all judge when the file is replaced.
+bool is_write_protected(const path& path) {
+  const Descriptor file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  return file.get() < 0 && errno != EOPNOTSUPP;
+}
+
 Result<> require_unchanged(const path& path, std::string_view as_read) {
   auto now = read_regular_file(path);
   if (!now) return pass_on(now);
@@ -148,11 +155,8 @@ Result<> rewrite_now(const path& named, std::string_view as_read, std::string_vi
   }
   if (unresolved) return file_failure(unresolved.value());
 
-  // A rename would not mind that the file is write-protected. The file manager's shares open an old file at
-  // most to append, which tells what access() does not know there; the others judge when it is replaced.
-  Descriptor writable(::open(target.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  if (writable.get() < 0 && errno != EOPNOTSUPP) return file_failure();
-  writable.close();
+  // A rename would not mind.
+  if (is_write_protected(target)) return file_failure();
 
   Successor successor(target);
   const int refusal = successor.create() ? 0 : errno;

@@ -135,7 +135,9 @@ TEST_F(LocalFiles, are_never_lost_on_an_office_share) {
     share = kind;
     renames_while_a_colleague_reads = refused_renames;
     write(file, "old");
-    return rewrite(file, "old", "new");
+    const std::string outcome = rewrite(file, "old", "new");
+    share = Share::none;
+    return outcome;
   };
   for (const Share kind : {Share::refuses, Share::removes_and_refuses}) {
     EXPECT_EQ(rewrite_there(kind, 0), "done");
@@ -151,7 +153,6 @@ TEST_F(LocalFiles, are_never_lost_on_an_office_share) {
   EXPECT_THAT(outcome,
               ::testing::ContainsRegex("; the signed document is .*/tờ khai-signed\\.[^./]+\\.xml$"));
   EXPECT_EQ(read(outcome.substr(outcome.find('/'))), "new");
-  share = Share::none;
 }
 
 // For a child process: an ordinary user, on a disk where no file grows beyond 1,000 bytes. It says the
