@@ -17,7 +17,9 @@ TEST_F(Dialogs, keep_who_asks_and_what_is_granted_in_sight_whatever_the_page_sen
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
   const ConfirmationRequest request{
       .website = "https://thuedientu.gdt.gov.vn." + std::string(200, 'w') + ".evil.example:8443",
-      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .token_label =  // of a company with two certificates
+      "VIRI-CA · CÔNG TY TRÁCH NHIỆM HỮU HẠN MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ "
+      "KỸ THUẬT ĐẠI LỘC · MST 0312345678-001 · S/N 5404FFFE0B0102030405060708090A0B · Hạn: 2030-01-01",
       .technical_details = std::string(64, 'A'),
       .content = "Đầu" + MANY_LINES + "Cuối",
       .grant_notes =
@@ -153,7 +155,9 @@ TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
 TEST_F(Dialogs, take_two_columns_before_a_short_content_has_to_be_scrolled) {
   const ConfirmationRequest request{
       .website = "https://hoadon.d-erazado-net.example",
-      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .token_label =
+          "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT "
+          "· MST 0101234567",
       .technical_details = "ABCD",
       .content =
           "Ứng dụng: D-Erazado (.net)\n\nDoanh nghiệp: Công ty Thử Nghiệm\n\n40 hóa đơn · MST 0101234567",
