@@ -10,7 +10,7 @@ namespace vezuz_izev {
 namespace {
 
 struct NoShell final : DesktopShell {
-  bool show_window(bool) override { return true; }
+  void show_window(bool) override {}
   void hide_window() override {}
   void set_status(const std::string&) override {}
   void copy_to_clipboard(const std::string&) override {}
