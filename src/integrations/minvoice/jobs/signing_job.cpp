@@ -7,6 +7,7 @@
 #include "integrations/minvoice/jobs/replies.hpp"
 #include "integrations/minvoice/log.hpp"
 #include "signing/certificate_serial.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev::minvoice {
 namespace {
@@ -52,7 +53,7 @@ bool same_certificate_serial(std::string_view left, std::string_view right) {
 SigningJob::SigningJob(MinvoiceJobRequest request, const Habits& habits)
     : request_(std::move(request)), trace_(new_minvoice_trace(habits.flow)), habits_(habits) {}
 
-Task<std::string> SigningJob::run() {
+Task<Result<std::string>> SigningJob::run() {
   const StageTimer total(trace_, "total");
   const auto outcome = co_await run_steps();
   if (!outcome) co_await clean_up_after(outcome.error());
@@ -61,7 +62,7 @@ Task<std::string> SigningJob::run() {
 
   // The service's error pages repeat what they were sent. The page may see that: it is its own.
   log_failure(outcome.error().code, redact_error_message(outcome.error().message));
-  co_return net_failure_reply(outcome.error().message);
+  co_return pass_on(outcome);
 }
 
 Task<Result<>> SigningJob::run_steps() {
@@ -71,9 +72,9 @@ Task<Result<>> SigningJob::run_steps() {
                                select_minvoice_certificate(request_.caller, request_.serial_number));
   if (!signer) co_return pass_on(signer);
 
-  auto signing_time = co_await open_session();
+  auto signing_time = co_await while_wanted(request_.caller.cancellation, open_session());
   if (!signing_time) co_return pass_on(signing_time);
-  auto files = co_await download();
+  auto files = co_await while_wanted(request_.caller.cancellation, download());
   if (!files) co_return pass_on(files);
 
   if (auto begun = begin_unless_cancelled("prepare_xml"); !begun) co_return begun;
@@ -90,7 +91,8 @@ Task<Result<>> SigningJob::run_steps() {
                          finish_all(std::move(*documents), std::move(*signatures), *signer));
   if (!files) co_return pass_on(files);
 
-  if (auto begun = begin_unless_cancelled("upload_xml"); !begun) co_return begun;
+  // Whoever has gone meanwhile: what the person has signed is not left lying here.
+  stage_ = "upload_xml";
   co_return co_await timed(trace_, "upload", upload(std::move(*files)));
 }
 
