@@ -326,7 +326,7 @@ TEST_F(Jobs, an_order_that_is_sent_again_meanwhile_gets_the_first_ones_answer) {
   EXPECT_TRUE(setup.user->wait_for_dialogs(4)) << "the first order has ended";
 }
 
-TEST_F(Jobs, an_order_goes_with_its_page_until_it_is_signed) {
+TEST_F(Jobs, an_order_goes_with_its_page_until_it_has_its_pin) {
   leave_pin_dialogs_open();
   const auto goodbye = [&](const InvoicePage& leaving) {
     hub.request("POST", "/signalr/abort?connectionToken=" + leaving.token);
@@ -342,12 +342,12 @@ TEST_F(Jobs, an_order_goes_with_its_page_until_it_is_signed) {
   third.command(TWO_INVOICES);
   ASSERT_TRUE(setup.user->wait_for_dialogs(3)) << "nobody wants the answer that the second page gets";
 
-  service->meanwhile(UPLOAD, [&] {
+  setup.backend->when_signing = [&] {
     goodbye(third);
     fourth.command(TWO_INVOICES);
     fourth.socket.next();
     fourth.socket.next();  // its order is acknowledged
-  });
+  };
   setup.user->answer(setup.user->dialogs().back().id, approval(SigningSetup::PIN));
   EXPECT_THAT(third.answer() + fourth.answer(), ContainsRegex("Successful.*Successful"));
   EXPECT_EQ(setup.user->dialogs().size(), 3);

@@ -43,6 +43,25 @@ Task<Result<std::vector<InvoiceXmlFile>>> finish_all(Prepared documents, std::ve
   });
 }
 
+Task<> fire_until(Event& agreed, Event& page_gone, Event& cancellation) {
+  if (co_await first_of(agreed, page_gone) == 1) cancellation.fire();
+}
+
+// What a person has agreed to is signed to its end: the service waits for it, whether or not the page does.
+Task<Result<BatchSignatureResult>> sign_batch(Caller caller, std::vector<Sha1> digests, StageReport trace) {
+  Event agreed;
+  const StageReport report = [&](std::string_view stage, std::string_view outcome, auto elapsed) {
+    if (outcome == "approved") agreed.fire();
+    trace(stage, outcome, elapsed);
+  };
+  const auto page_gone = std::exchange(caller.cancellation, std::make_shared<CancellationSignal>());
+  std::optional<Result<BatchSignatureResult>> batch;
+  co_await run_beside(fire_until(agreed, *page_gone, *caller.cancellation), [&](TaskHandle) {
+    return keep_value(sign_sha1_digest_batch(caller, std::move(digests), report), batch);
+  });
+  co_return std::move(*batch);
+}
+
 bool same_certificate_serial(std::string_view left, std::string_view right) {
   const auto serial = parse_certificate_serial(left);
   return serial && serial == parse_certificate_serial(right);
@@ -91,7 +110,7 @@ Task<Result<>> SigningJob::run_steps() {
                          finish_all(std::move(*documents), std::move(*signatures), *signer));
   if (!files) co_return pass_on(files);
 
-  // Whoever has gone meanwhile: what the person has signed is not left lying here.
+  // What the person has signed goes up, even when the page has gone.
   stage_ = "upload_xml";
   co_return co_await timed(trace_, "upload", upload(std::move(*files)));
 }
@@ -124,7 +143,7 @@ Task<Result<std::vector<std::string>>> SigningJob::sign(const Prepared& document
   for (const PreparedInvoiceSignature& document : documents) digests.push_back(document.signed_info_sha1);
 
   stage_ = "token_sign";
-  auto batch = co_await sign_sha1_digest_batch(std::move(caller), std::move(digests), trace_);
+  auto batch = co_await sign_batch(std::move(caller), std::move(digests), trace_);
   if (!batch) co_return failure("signing_failed", std::move(batch.error().message));
 
   // The documents will name the certificate that was chosen, and the token may be another by now.
