@@ -39,8 +39,10 @@ class Hub : public ::testing::Test {
   }
 
   Task<std::string> echo(HubCall call) {
-    if (call.invocation.method == "wait" && co_await first_of(*call.cancellation, may_answer) == 0)
+    if (call.invocation.method == "wait" && co_await first_of(*call.cancellation, may_answer) == 0) {
+      ++given_up;
       co_return "cancelled";
+    }
     const auto executor = co_await asio::this_coro::executor;
     if (call.invocation.method == "agree") trust(executor);
     if (call.invocation.method == "who") co_return is_trusted(executor) ? "known" : "stranger";
@@ -67,6 +69,7 @@ class Hub : public ::testing::Test {
   }
 
   Event may_answer;
+  std::atomic<int> given_up = 0;
   Runtime runtime;
   testing::Listener hub;
   const std::string token = negotiate(hub, ALLOWED);
@@ -74,7 +77,12 @@ class Hub : public ::testing::Test {
 
 class QuickHub : public Hub {
  protected:
-  QuickHub() : Hub({.keep_alive = 20ms, .long_poll = 20ms}) {}
+  QuickHub() : Hub({.keep_alive = 20ms, .long_poll = 20ms, .absence = 20ms}) {}
+};
+
+class PatientHub : public Hub {
+ protected:
+  PatientHub() : Hub({.long_poll = 100ms, .absence = 1h}) {}
 };
 
 TEST_F(Hub, negotiates_with_anybody_in_the_clients_own_words) {
@@ -192,6 +200,49 @@ TEST_F(Hub, keeps_an_answer_for_a_page_that_comes_back) {
   Page again = open("reconnect");
   again.next();
   EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
+}
+
+TEST_F(QuickHub, gives_up_the_call_of_a_page_that_stays_away_and_no_later_one) {
+  Page page = open("connect");
+  page.ask(R"({"H":"h","M":"wait"})");
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(given_up, 0);
+  page.leave();
+  EXPECT_TRUE(testing::wait_until([&] { return given_up == 1; }));
+  EXPECT_TRUE(testing::wait_until([&] { return ask("GET", at("poll")).contains(R"(["cancelled"])"); }));
+
+  Page again = open("reconnect");
+  again.ask(R"({"H":"h","M":"wait"})");
+  std::this_thread::sleep_for(100ms);
+  may_answer.fire();
+  EXPECT_TRUE(testing::wait_until([&] { return again.next().contains(R"(["wait"])"); }));
+}
+
+TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_its_site_opens_anew) {
+  const auto opens_anew = [&](std::string_view site) { negotiate(hub, {{"Origin", std::string(site)}}); };
+  const std::string same(ALLOWED.first("origin").value());
+  Page page = open("connect");
+  page.next();
+  page.ask(R"({"H":"h","M":"wait"})");
+  opens_anew(same);  // in another tab
+  page.leave();
+  std::this_thread::sleep_for(100ms);
+  opens_anew("https://b.shop.example");
+  EXPECT_EQ(given_up, 0);
+  EXPECT_TRUE(testing::wait_until([&] {
+    opens_anew(same);
+    return given_up == 1;
+  }));
+
+  ask("GET", at("poll"));
+  ask("GET", at("poll"));
+  send("wait");
+  opens_anew(same);  // between two polls
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(given_up, 1);
+  begin_poll().stop_sending().read("", 20s);
+  opens_anew(same);
+  EXPECT_TRUE(testing::wait_until([&] { return given_up == 2; }));
 }
 
 TEST_F(Hub, remembers_on_a_socket_that_the_person_has_agreed_and_not_on_a_shared_connection) {

@@ -45,6 +45,12 @@ class Jobs : public HomeTest {
     return text_at(parse_json(reply).value(), {"message"});
   }
 
+  void leave_pin_dialogs_open() const {
+    setup.user->follow([](const ConfirmationRequest& dialog) {
+      return dialog.pin_required ? std::nullopt : std::optional(approval());
+    });
+  }
+
   // Of the last run: how often a route was asked for, and what its bundle says and holds.
   long asked(const std::string& route) const {
     const auto routes = service->routes_asked();
@@ -298,10 +304,58 @@ TEST_F(Jobs, the_password_goes_only_to_an_allowed_host_that_proves_its_name) {
   EXPECT_EQ(run(TWO_INVOICES), "D-Erazado credentials are required for this signing command");
 }
 
+TEST_F(Jobs, an_order_that_is_sent_again_meanwhile_gets_the_first_ones_answer) {
+  leave_pin_dialogs_open();
+  InvoicePage second_tab(hub);
+  page.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  page.command(TWO_INVOICES);
+  second_tab.command(TWO_INVOICES);
+  page.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3)) << "another order has a dialog of its own";
+  EXPECT_THAT(setup.user->dialogs().back().content.value(), HasSubstr("SignSS04"));
+  setup.user->answer(setup.user->dialogs().back().id, refusal());
+  EXPECT_THAT(page.answer(), HasSubstr("rejected"));
+
+  setup.user->answer(setup.user->dialogs()[1].id, approval(SigningSetup::PIN));
+  EXPECT_THAT(page.answer() + page.answer() + second_tab.answer(),
+              ContainsRegex("Successful.*Successful.*Successful"));
+  EXPECT_EQ(asked(UPLOAD), 1);
+
+  page.command(TWO_INVOICES);
+  EXPECT_TRUE(setup.user->wait_for_dialogs(4)) << "the first order has ended";
+}
+
+TEST_F(Jobs, an_order_goes_with_its_page_until_it_has_its_pin) {
+  leave_pin_dialogs_open();
+  const auto goodbye = [&](const InvoicePage& leaving) {
+    hub.request("POST", "/signalr/abort?connectionToken=" + leaving.token);
+  };
+  service->meanwhile(LOGIN, [&] { goodbye(page); });
+  EXPECT_THAT(page.ask(TWO_INVOICES), HasSubstr("website disconnected"));
+  EXPECT_EQ(asked(DOWNLOAD), 0);
+
+  InvoicePage second(hub), third(hub), fourth(hub);
+  second.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  goodbye(second);
+  third.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3)) << "nobody wants the answer that the second page gets";
+
+  setup.backend->when_signing = [&] {
+    goodbye(third);
+    fourth.command(TWO_INVOICES);
+    fourth.socket.next();
+    fourth.socket.next();  // its order is acknowledged
+  };
+  setup.user->answer(setup.user->dialogs().back().id, approval(SigningSetup::PIN));
+  EXPECT_THAT(third.answer() + fourth.answer(), ContainsRegex("Successful.*Successful"));
+  EXPECT_EQ(setup.user->dialogs().size(), 3);
+  EXPECT_EQ(asked(UPLOAD), 1);
+}
+
 TEST_F(Jobs, a_page_that_says_goodbye_takes_its_pin_dialog_with_it) {
-  setup.user->follow([](const ConfirmationRequest& dialog) {
-    return dialog.pin_required ? std::nullopt : std::optional(approval());
-  });
+  leave_pin_dialogs_open();
   page.command(TWO_INVOICES);
   ASSERT_TRUE(wait_until([&] { return setup.user->dialogs().size() == 2; }));
   hub.request("POST", "/signalr/abort?connectionToken=" + page.token);

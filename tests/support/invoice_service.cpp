@@ -131,6 +131,9 @@ std::vector<Route> InvoiceService::routes() {
 
 Answer InvoiceService::unless_told(std::string route, Answer usual) {
   return [this, route = std::move(route), usual = std::move(usual)](const HttpRequest& request) {
+    std::function<void()> action;
+    if (std::lock_guard lock(mutex_); actions_.contains(route)) action.swap(actions_[route]);
+    if (action) action();
     if (std::lock_guard lock(mutex_); !next_answers_[route].empty()) {
       HttpResponse told = std::move(next_answers_[route].front());
       next_answers_[route].pop_front();
@@ -163,6 +166,11 @@ void InvoiceService::answer_next(const std::string& route, HttpResponse response
   next_answers_[route].push_back(std::move(response));
 }
 
+void InvoiceService::meanwhile(const std::string& route, std::function<void()> action) {
+  std::lock_guard lock(mutex_);
+  actions_[route] = std::move(action);
+}
+
 std::vector<std::string> InvoiceService::routes_asked() const {
   std::vector<std::string> asked;
   for (const HttpRequest& request : requests()) asked.push_back(request.path.substr(std::strlen("/api/")));
@@ -180,7 +188,7 @@ std::string negotiate(const Listener& hub, HttpHeaders headers) {
 }
 
 InvoicePage::InvoicePage(Listener& hub, std::string origin)
-    : token(negotiate(hub)),
+    : token(negotiate(hub, {{"Origin", origin}})),
       socket(hub.open("/signalr/connect?transport=webSockets&connectionToken=" + token,
                       {{"Origin", std::move(origin)}})),
       browser_info{{"Cookie", "theme=dark; __tenant=t1"},

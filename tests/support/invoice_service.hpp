@@ -38,6 +38,9 @@ class InvoiceService {
   // In place of the usual answer, once. `route` is what stands behind "/api/".
   void answer_next(const std::string& route, HttpResponse response);
 
+  // Done once, while the next request for the route waits for its answer.
+  void meanwhile(const std::string& route, std::function<void()> action);
+
   std::vector<HttpRequest> requests() const { return host_.requests(); }
   std::vector<std::string> routes_asked() const;
   std::map<std::string, std::string> last_upload() const;  // the XML of each file name
@@ -49,6 +52,7 @@ class InvoiceService {
 
   mutable std::mutex mutex_;
   std::map<std::string, std::deque<HttpResponse>> next_answers_;
+  std::map<std::string, std::function<void()>> actions_;
   std::map<std::string, std::string> last_upload_;
   StandIn host_;
 };

@@ -27,9 +27,10 @@ constexpr HubDialect HANDLER_HUB{
 }  // namespace
 
 ListenerRules minvoice_rules(std::shared_ptr<SigningService> service, MinvoiceFlavor flavor, HubTimes times) {
-  if (flavor == MinvoiceFlavor::com_vn)
-    return hub_rules(INVOICE_HUB, std::bind_front(dispatch_legacy_command, std::move(service)), times);
-  return hub_rules(HANDLER_HUB, std::bind_front(dispatch_minvoice_command, std::move(service)), times);
+  const bool is_older = flavor == MinvoiceFlavor::com_vn;
+  const auto dispatch = is_older ? dispatch_legacy_command : dispatch_minvoice_command;
+  return hub_rules(is_older ? INVOICE_HUB : HANDLER_HUB,
+                   std::bind_front(dispatch, std::move(service), std::make_shared<CommandsAtWork>()), times);
 }
 
 }  // namespace vezuz_izev

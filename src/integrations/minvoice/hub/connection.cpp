@@ -8,10 +8,57 @@ constexpr std::size_t BYTES_OF_ALL_QUEUES = 16 << 20;
 constexpr std::size_t BYTES_OF_ANY_QUEUE = 16 << 10;  // whatever the others hold
 std::atomic<std::size_t> bytes_of_all_queues = 0;
 
+Task<> fire_after(Milliseconds limit, std::shared_ptr<CancellationSignal> signal) {
+  co_await sleep_for(limit);
+  signal->fire();
+}
+
 }  // namespace
 
 HubConnection::~HubConnection() {
+  stop_awaiting();
   bytes_of_all_queues -= bytes_;
+}
+
+HubConnection::Visit::Visit(const asio::any_io_executor& executor, std::shared_ptr<HubConnection> connection)
+    : executor_(executor), connection_(std::move(connection)) {
+  std::lock_guard lock(connection_->mutex_);
+  ++connection_->visits_;
+  connection_->stop_awaiting();
+}
+
+HubConnection::Visit::~Visit() {
+  std::lock_guard lock(connection_->mutex_);
+  if (--connection_->visits_ > 0) return;
+  connection_->has_hung_up_ = ends_by_page;
+  connection_->await_page(executor_);
+}
+
+void HubConnection::await_page(const asio::any_io_executor& executor) {
+  stop_awaiting();
+  absence_ = spawn(executor, fire_after(absence_limit_, gone_));
+}
+
+void HubConnection::stop_awaiting() {
+  if (absence_) absence_->cancel();
+  absence_.reset();
+}
+
+std::shared_ptr<CancellationSignal> HubConnection::signal_for_call(const asio::any_io_executor& executor) {
+  std::lock_guard lock(mutex_);
+  if (gone_->fired()) gone_ = std::make_shared<CancellationSignal>();
+  if (visits_ == 0) await_page(executor);
+  return gone_;
+}
+
+void HubConnection::page_has_gone() {
+  std::lock_guard lock(mutex_);
+  gone_->fire();
+}
+
+void HubConnection::site_has_opened_anew() {
+  std::lock_guard lock(mutex_);
+  if (visits_ == 0 && has_hung_up_) gone_->fire();
 }
 
 void HubConnection::count(const std::string& text) {

@@ -4,17 +4,38 @@
 
 namespace vezuz_izev::minvoice {
 
-// One page, across all the sockets and polls that it uses: the messages that wait for it. Each goes to
-// exactly one transport. Safe from any thread.
+// One page, across all the sockets and polls that it uses: whether it is there, and the messages that wait
+// for it. Each goes to exactly one transport. Safe from any thread.
 class HubConnection {
  public:
-  explicit HubConnection(std::string token, bool is_strangers = false)
-      : token(std::move(token)), is_strangers(is_strangers) {}
+  explicit HubConnection(std::string token, std::string site = "", Milliseconds absence = {})
+      : token(std::move(token)), site(std::move(site)), absence_limit_(absence) {}
   ~HubConnection();
 
   const std::string token;
-  const bool is_strangers;  // negotiated by a page that may not invoke
-  const std::shared_ptr<CancellationSignal> aborted = std::make_shared<CancellationSignal>();
+  const std::string site;  // whose page it is; empty for one that may not invoke
+  bool is_strangers() const { return site.empty(); }
+
+  // A socket or a poll that serves the page, while it lasts.
+  class Visit {
+   public:
+    Visit(const asio::any_io_executor& executor, std::shared_ptr<HubConnection> connection);
+    ~Visit();
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+
+    bool ends_by_page = true;  // else by an answer, and the page will ask again
+
+   private:
+    const asio::any_io_executor executor_;
+    const std::shared_ptr<HubConnection> connection_;
+  };
+
+  // For a call that begins now: fires when the page has gone. One that comes back gets another signal for
+  // what it asks then.
+  std::shared_ptr<CancellationSignal> signal_for_call(const asio::any_io_executor& executor);
+  void page_has_gone();
+  void site_has_opened_anew();  // browsers close a page's connections before they load it again
 
   // While megabytes wait for all pages together, one that lets its messages pile up loses the oldest.
   void queue_hub_message(std::string text);
@@ -32,10 +53,18 @@ class HubConnection {
   Awakening answer_wake();  // uses up the pending wake-up and takes the next message, in one step
 
  private:
+  // With the lock held, all four.
+  void await_page(const asio::any_io_executor& executor);
+  void stop_awaiting();
   std::optional<std::string> pop();
   void count(const std::string& text);
 
+  const Milliseconds absence_limit_;
   mutable std::mutex mutex_;
+  std::size_t visits_ = 0;
+  bool has_hung_up_ = false;
+  std::shared_ptr<CancellationSignal> gone_ = std::make_shared<CancellationSignal>();
+  std::optional<TaskHandle> absence_;  // while nothing serves the page
   std::deque<std::string> queue_;
   std::size_t bytes_ = 0;
   std::shared_ptr<Event> wake_ = std::make_shared<Event>();

@@ -18,6 +18,10 @@ struct HubDialect {
 struct HubTimes {
   Milliseconds keep_alive = std::chrono::seconds(20);
   Milliseconds long_poll = std::chrono::seconds(55);
+
+  // Without a socket or a poll for so long, a page has gone. One whose connection falters is back in about
+  // two seconds.
+  Milliseconds absence = std::chrono::seconds(5);
 };
 
 struct HubCall {
@@ -29,8 +33,8 @@ struct HubCall {
   // of its socket, when it counts from zero again.
   std::string numbering;
 
-  // Fires when the page says that it has gone. A lost socket does not say so, since pages reconnect; nor does
-  // a token's eviction, which another page of the website can bring about.
+  // Fires when the page has gone: it has said so, or stayed away, or hung up before its site opened anew. A
+  // token's eviction does not say so, since another page of the website can bring it about.
   std::shared_ptr<CancellationSignal> cancellation;
 };
 

@@ -83,7 +83,9 @@ Task<std::optional<std::string>> wait_for_message(HubConnection& connection, Mil
 }
 
 Task<HttpResponse> serve_long_poll(Hub hub, std::shared_ptr<HubConnection> connection, HttpRequest request) {
+  HubConnection::Visit visit(co_await asio::this_coro::executor, connection);
   const auto message = co_await wait_for_message(*connection, hub->times.long_poll, *request.client_gone);
+  visit.ends_by_page = request.client_gone->fired();
   if (!message) co_return hub_reply(request, 200, hub->init_message());
 
   HttpResponse reply = hub_reply(request, 200, *message);
@@ -96,7 +98,7 @@ Task<HttpResponse> serve_long_poll(Hub hub, std::shared_ptr<HubConnection> conne
 // ---- The routes
 
 Task<HttpResponse> handle_signalr_negotiate(Hub hub, HttpRequest request) {
-  const std::string token = hub->register_connection(!check_minvoice_origin(*hub, request));
+  const std::string token = hub->register_connection(check_minvoice_origin(*hub, request).value_or(""));
   // Seconds. The page goes by them; the hub does not.
   co_return hub_reply(request, 200,
                       write_json(JsonObject{
@@ -170,7 +172,7 @@ Task<HttpResponse> handle_signalr_ping(Hub, HttpRequest request) {
 Task<HttpResponse> handle_signalr_abort(Hub hub, HttpRequest request) {
   if (const auto connection = connection_of(*hub, request)) {
     hub->forget(*connection);
-    (*connection)->aborted->fire();
+    (*connection)->page_has_gone();
   }
   co_return hub_reply(request, 200, "", "text/plain");
 }

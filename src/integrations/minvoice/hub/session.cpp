@@ -76,7 +76,9 @@ class Session {
 
 Task<> run_minvoice_ws_session(HubPage page, SessionStart start, WebSocket socket) {
   if (start == SessionStart::resumed) page.numbering = new_uuid();
-  Session session(co_await asio::this_coro::executor, std::move(page), std::move(socket));
+  const auto executor = co_await asio::this_coro::executor;
+  const HubConnection::Visit visit(executor, page.connection);
+  Session session(executor, std::move(page), std::move(socket));
   co_await session.run(start);
 }
 

@@ -16,20 +16,24 @@ constexpr std::size_t price_of_call(std::size_t message_size) {
   return (16 << 10) + 64 * message_size;
 }
 
-Task<> dispatch(HubPage page, HubInvocation invocation, [[maybe_unused]] CallRoom room) {
+Task<> dispatch(HubPage page, HubInvocation invocation, std::shared_ptr<CancellationSignal> page_gone,
+                [[maybe_unused]] CallRoom room) {
   const HubDialect& dialect = page.hub->dialect;
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
   std::string answer = co_await page.hub->handler(
-      {std::move(invocation), is_ours, page.origin, page.numbering, page.connection->aborted});
+      {std::move(invocation), is_ours, page.origin, page.numbering, std::move(page_gone)});
   page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
 }
 
 }  // namespace
 
-std::string HubState::register_connection(bool is_strangers) {
-  const auto connection = std::make_shared<HubConnection>(new_uuid(), is_strangers);
+std::string HubState::register_connection(std::string site) {
+  const auto connection = std::make_shared<HubConnection>(new_uuid(), std::move(site), times.absence);
+  const bool is_strangers = connection->is_strangers();
   std::lock_guard lock(mutex_);
+  for (const auto& other : connections_)
+    if (!is_strangers && other->site == connection->site) other->site_has_opened_anew();
   if (std::ranges::count(connections_, is_strangers, &HubConnection::is_strangers) == HUB_CONNECTION_CAPACITY)
     connections_.erase(std::ranges::find(connections_, is_strangers, &HubConnection::is_strangers));
   connections_.push_back(connection);
@@ -83,7 +87,8 @@ std::string HubState::next_hub_cursor() {
 
 void start_dispatch(const asio::any_io_executor& executor, HubPage page, HubInvocation invocation,
                     CallRoom room) {
-  spawn(executor, dispatch(std::move(page), std::move(invocation), std::move(room)));
+  auto page_gone = page.connection->signal_for_call(executor);
+  spawn(executor, dispatch(std::move(page), std::move(invocation), std::move(page_gone), std::move(room)));
 }
 
 }  // namespace vezuz_izev::minvoice

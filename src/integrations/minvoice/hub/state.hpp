@@ -21,9 +21,9 @@ class HubState {
   const HubHandler handler;
   const HubTimes times;
 
-  // Gives the new token. The oldest of its kind makes room; whoever still holds its connection goes on with
-  // it.
-  std::string register_connection(bool is_strangers);
+  // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind makes room;
+  // whoever still holds its connection goes on with it.
+  std::string register_connection(std::string site);
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);
 

@@ -32,10 +32,11 @@ Result<JsonObject> describe(const SelectedCertificate& selected) {
                     {"Subject", name_text(certificate->subject_name(), INVOICE_NAMES)}};
 }
 
-std::string token_info_failure(const Caller& caller, std::string_view stage, const ServiceError& error) {
+std::unexpected<ServiceError> token_info_failure(const Caller& caller, std::string_view stage,
+                                                 const ServiceError& error) {
   log_line("D-Erazado TokenInfo failed: origin={} stage={} code={} message={}", caller.origin, stage,
            error.code, error.message);
-  return net_failure_reply(error.message);
+  return std::unexpected(error);
 }
 
 }  // namespace
@@ -47,7 +48,7 @@ Task<Result<SelectedCertificate>> select_minvoice_certificate(Caller caller, std
   co_return selected;
 }
 
-Task<std::string> handle_token_info(Caller caller) {
+Task<Result<std::string>> handle_token_info(Caller caller) {
   const auto selected = co_await select_minvoice_certificate(caller, "");
   if (!selected) co_return token_info_failure(caller, "certificate_selection", selected.error());
   const auto description = describe(*selected);

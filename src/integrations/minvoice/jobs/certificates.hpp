@@ -10,6 +10,6 @@ namespace vezuz_izev::minvoice {
 Task<Result<SelectedCertificate>> select_minvoice_certificate(Caller caller, std::string requested_serial);
 
 // The reply that tells a page about the chosen certificate.
-Task<std::string> handle_token_info(Caller caller);
+Task<Result<std::string>> handle_token_info(Caller caller);
 
 }  // namespace vezuz_izev::minvoice

@@ -74,6 +74,10 @@ Result<std::vector<std::string>> document_ids(const PlugCommand& command,
   return ids;
 }
 
+std::string reply_to(const Result<std::string>& answer) {
+  return answer ? *answer : net_failure_reply(answer.error().message);
+}
+
 std::string rejection(const ServiceError& error) {
   log_line("D-Erazado request rejected: code={} message={}", error.code, error.message);
   return net_failure_reply(error.message);
@@ -94,7 +98,8 @@ std::string no_safe_adapter_reply(const std::string& name) {
 
 }  // namespace
 
-Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> service, HubCall call) {
+Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> service,
+                                            std::shared_ptr<CommandsAtWork> at_work, HubCall call) {
   if (!call.names_our_method) co_return no_adapter_reply(addressed_name(call));
   auto envelope = read_command(call.invocation);
   if (!envelope) co_return rejection(envelope.error());
@@ -105,7 +110,8 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                 .origin = call.origin,
                 .client_request_id = build_client_request_id("minvoice-net", call),
                 .cancellation = call.cancellation};
-  if (name == TOKEN_INFO) co_return co_await handle_token_info(std::move(caller));
+  if (name == TOKEN_INFO)
+    co_return reply_to(co_await at_work->answer({name}, std::move(caller), handle_token_info));
 
   const DocumentKind* document = find_document_kind(name);
   auto ids = document_ids(command, document);
@@ -115,14 +121,18 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
   if (document && document->is_for_buyer && !is_valid_tax_code(command.tax_code.value_or("")))
     co_return rejection({"invalid_tax_code", "StatementInvoiceBuyer requires a valid taxCode"});
 
-  MinvoiceJobRequest job{.caller = std::move(caller),
+  MinvoiceJobRequest job{.caller = caller,
                          .command_name = name,
                          .browser_info = std::move(envelope->browser_info),
                          .invoice_ids = std::move(*ids),
                          .serial_number = command.serial_number.value_or(""),
                          .tax_code = command.tax_code};
-  co_return co_await (document ? run_minvoice_adapter(*document, std::move(job))
-                               : run_minvoice_signing_job(std::move(job)));
+  const JsonArray all{name, job.invoice_ids, job.serial_number, job.tax_code};
+  co_return reply_to(co_await at_work->answer(all, std::move(caller), [&](Caller every_page) {
+    job.caller = std::move(every_page);
+    return document ? run_minvoice_adapter(*document, std::move(job))
+                    : run_minvoice_signing_job(std::move(job));
+  }));
 }
 
 }  // namespace vezuz_izev::minvoice

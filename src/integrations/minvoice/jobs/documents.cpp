@@ -84,7 +84,7 @@ const DocumentKind* find_document_kind(std::string_view command_name) {
   return found == std::end(KINDS) ? nullptr : found;
 }
 
-Task<std::string> run_minvoice_adapter(const DocumentKind& kind, MinvoiceJobRequest request) {
+Task<Result<std::string>> run_minvoice_adapter(const DocumentKind& kind, MinvoiceJobRequest request) {
   DocumentJob job(kind, std::move(request));
   co_return co_await job.run();
 }

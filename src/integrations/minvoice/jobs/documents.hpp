@@ -16,7 +16,7 @@ struct DocumentKind {
 
 const DocumentKind* find_document_kind(std::string_view command_name);
 
-// The request names one document, and for a buyer a valid tax code. Gives the page's reply.
-Task<std::string> run_minvoice_adapter(const DocumentKind& kind, MinvoiceJobRequest request);
+// The request names one document, and for a buyer a valid tax code. Gives the reply to a success.
+Task<Result<std::string>> run_minvoice_adapter(const DocumentKind& kind, MinvoiceJobRequest request);
 
 }  // namespace vezuz_izev::minvoice

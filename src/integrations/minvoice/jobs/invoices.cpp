@@ -80,7 +80,7 @@ class InvoiceJob final : public SigningJob {
 
 }  // namespace
 
-Task<std::string> run_minvoice_signing_job(MinvoiceJobRequest request) {
+Task<Result<std::string>> run_minvoice_signing_job(MinvoiceJobRequest request) {
   InvoiceJob job(std::move(request));
   co_return co_await job.run();
 }

@@ -38,13 +38,22 @@ std::string signed_text(const Account& account) {
                      account.tax_code, account.name);
 }
 
+Task<Result<std::string>> sign_account(Account account, Caller caller) {
+  const auto signature =
+      co_await sign_legacy_sha1_digest(std::move(caller), sha1(as_bytes(signed_text(account))));
+  if (!signature) co_return pass_on(signature);
+  co_return write_indented_json(JsonObject{
+      {"certSerial", signature->certificate.serial}, {"ok", true}, {"sign", signature->signature_base64}});
+}
+
 std::string error_reply(std::string_view message) {
   return write_indented_json(JsonObject{{"error", message}});
 }
 
 }  // namespace
 
-Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> service, HubCall call) {
+Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> service,
+                                          std::shared_ptr<CommandsAtWork> at_work, HubCall call) {
   const std::string name = command_name(call);
   if (name != RESET_PASSWORD) {
     log_line("D-Erazado legacy command is not supported: {}", name);
@@ -63,15 +72,12 @@ Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> servic
                 .description = fmt::format("D-Erazado {} · MST {} · tài khoản {}", name, account->tax_code,
                                            account->name),
                 .cancellation = call.cancellation};
-  const auto signature =
-      co_await sign_legacy_sha1_digest(std::move(caller), sha1(as_bytes(signed_text(*account))));
-  if (!signature) {
-    log_line("D-Erazado legacy signing failed: origin={} code={} message={}", call.origin,
-             signature.error().code, redact_error_message(signature.error().message));
-    co_return error_reply(signature.error().message);
-  }
-  co_return write_indented_json(JsonObject{
-      {"certSerial", signature->certificate.serial}, {"ok", true}, {"sign", signature->signature_base64}});
+  const auto reply = co_await at_work->answer({name, account->tax_code, account->name}, std::move(caller),
+                                              std::bind_front(sign_account, *account));
+  if (reply) co_return *reply;
+  log_line("D-Erazado legacy signing failed: origin={} code={} message={}", call.origin, reply.error().code,
+           redact_error_message(reply.error().message));
+  co_return error_reply(reply.error().message);
 }
 
 }  // namespace vezuz_izev::minvoice

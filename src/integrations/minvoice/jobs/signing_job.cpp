@@ -7,6 +7,7 @@
 #include "integrations/minvoice/jobs/replies.hpp"
 #include "integrations/minvoice/log.hpp"
 #include "signing/certificate_serial.hpp"
+#include "signing/while_wanted.hpp"
 
 namespace vezuz_izev::minvoice {
 namespace {
@@ -42,6 +43,25 @@ Task<Result<std::vector<InvoiceXmlFile>>> finish_all(Prepared documents, std::ve
   });
 }
 
+Task<> fire_until(Event& agreed, Event& page_gone, Event& cancellation) {
+  if (co_await first_of(agreed, page_gone) == 1) cancellation.fire();
+}
+
+// What a person has agreed to is signed to its end: the service waits for it, whether or not the page does.
+Task<Result<BatchSignatureResult>> sign_batch(Caller caller, std::vector<Sha1> digests, StageReport trace) {
+  Event agreed;
+  const StageReport report = [&](std::string_view stage, std::string_view outcome, auto elapsed) {
+    if (outcome == "approved") agreed.fire();
+    trace(stage, outcome, elapsed);
+  };
+  const auto page_gone = std::exchange(caller.cancellation, std::make_shared<CancellationSignal>());
+  std::optional<Result<BatchSignatureResult>> batch;
+  co_await run_beside(fire_until(agreed, *page_gone, *caller.cancellation), [&](TaskHandle) {
+    return keep_value(sign_sha1_digest_batch(caller, std::move(digests), report), batch);
+  });
+  co_return std::move(*batch);
+}
+
 bool same_certificate_serial(std::string_view left, std::string_view right) {
   const auto serial = parse_certificate_serial(left);
   return serial && serial == parse_certificate_serial(right);
@@ -52,7 +72,7 @@ bool same_certificate_serial(std::string_view left, std::string_view right) {
 SigningJob::SigningJob(MinvoiceJobRequest request, const Habits& habits)
     : request_(std::move(request)), trace_(new_minvoice_trace(habits.flow)), habits_(habits) {}
 
-Task<std::string> SigningJob::run() {
+Task<Result<std::string>> SigningJob::run() {
   const StageTimer total(trace_, "total");
   const auto outcome = co_await run_steps();
   if (!outcome) co_await clean_up_after(outcome.error());
@@ -61,7 +81,7 @@ Task<std::string> SigningJob::run() {
 
   // The service's error pages repeat what they were sent. The page may see that: it is its own.
   log_failure(outcome.error().code, redact_error_message(outcome.error().message));
-  co_return net_failure_reply(outcome.error().message);
+  co_return pass_on(outcome);
 }
 
 Task<Result<>> SigningJob::run_steps() {
@@ -71,9 +91,9 @@ Task<Result<>> SigningJob::run_steps() {
                                select_minvoice_certificate(request_.caller, request_.serial_number));
   if (!signer) co_return pass_on(signer);
 
-  auto signing_time = co_await open_session();
+  auto signing_time = co_await while_wanted(request_.caller.cancellation, open_session());
   if (!signing_time) co_return pass_on(signing_time);
-  auto files = co_await download();
+  auto files = co_await while_wanted(request_.caller.cancellation, download());
   if (!files) co_return pass_on(files);
 
   if (auto begun = begin_unless_cancelled("prepare_xml"); !begun) co_return begun;
@@ -90,7 +110,8 @@ Task<Result<>> SigningJob::run_steps() {
                          finish_all(std::move(*documents), std::move(*signatures), *signer));
   if (!files) co_return pass_on(files);
 
-  if (auto begun = begin_unless_cancelled("upload_xml"); !begun) co_return begun;
+  // What the person has signed goes up, even when the page has gone.
+  stage_ = "upload_xml";
   co_return co_await timed(trace_, "upload", upload(std::move(*files)));
 }
 
@@ -122,7 +143,7 @@ Task<Result<std::vector<std::string>>> SigningJob::sign(const Prepared& document
   for (const PreparedInvoiceSignature& document : documents) digests.push_back(document.signed_info_sha1);
 
   stage_ = "token_sign";
-  auto batch = co_await sign_sha1_digest_batch(std::move(caller), std::move(digests), trace_);
+  auto batch = co_await sign_batch(std::move(caller), std::move(digests), trace_);
   if (!batch) co_return failure("signing_failed", std::move(batch.error().message));
 
   // The documents will name the certificate that was chosen, and the token may be another by now.

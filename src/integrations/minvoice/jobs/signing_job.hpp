@@ -20,7 +20,7 @@ struct MinvoiceJobRequest {
 // from and go to is the deriving job's affair.
 class SigningJob {
  public:
-  Task<std::string> run();  // gives the page's one reply
+  Task<Result<std::string>> run();  // gives the reply to a success
 
  protected:
   struct Habits {
