@@ -14,6 +14,10 @@ std::unexpected<ServiceError> out_of_turn() {
   return failure(SESSION_FAILED, "holder gửi message không đúng trạng thái phiên");
 }
 
+std::unexpected<ServiceError> one_at_a_time() {
+  return failure("remote_busy", "phiên token từ xa đang chờ kết quả của yêu cầu trước");
+}
+
 // A request is first put to the person and then pending with the holder, and there is one at a time. The
 // link is served throughout, and may be lost and come back at either stage. The holder may have taken what
 // was pending then, so it stays pending until the holder is back, even when nobody waits for it any more.
@@ -73,16 +77,16 @@ class RequesterSession {
 
   Task<ServiceError> sign_through_remote_session() {
     const auto executor = co_await asio::this_coro::executor;
-    std::optional<Deadline> heartbeat;
+    std::optional<Deadline> next_look;
     trust(executor);  // the peer has proven itself
     Result<> step;
     if (pending_) step = co_await send_pending();
     while (step) {
-      if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
+      if (!next_look) next_look.emplace(executor, state_.limits.look_around);
       Event& work = asking_ ? asking_->dialog.closed() : tokens_.requests().ready();
-      switch (co_await first_of(heartbeat->passed(), link_->arrival(), work)) {
+      switch (co_await first_of(next_look->passed(), link_->arrival(), work)) {
         case 0:
-          heartbeat.reset();
+          next_look.reset();
           step = co_await link_->heartbeat();
           break;
         case 1:
@@ -101,7 +105,7 @@ class RequesterSession {
     RemoteSignRequest request = *tokens_.requests().take();
     if (request.caller_has_gone()) co_return Result<>{};
     if (pending_) {
-      request.reply.send(failure("remote_busy", "phiên token từ xa đang chờ kết quả của yêu cầu trước"));
+      request.reply.send(one_at_a_time());
       co_return Result<>{};
     }
 
@@ -134,12 +138,36 @@ class RequesterSession {
       pending_.reset();
       co_return Result<>{};
     }
-    auto sent = co_await link_->send(
+    auto sent = co_await send_and_serve(
         std::visit([this](auto& operation) { return approved(operation); }, pending_->operation));
     if (sent || sent.error().code != MESSAGE_TOO_LARGE) co_return sent;
-    pending_->reply.send(pass_on(sent));
+    if (pending_) pending_->reply.send(pass_on(sent));
     pending_.reset();
     co_return Result<>{};
+  }
+
+  // A large document may be on its way for minutes, in which the holder goes on speaking. What it says must
+  // be taken, or its pings stay unread behind it.
+  Task<Result<>> send_and_serve(RemoteMessage message) {
+    Result<> served;
+    auto serve = [&](TaskHandle sending) { return serve_until_sent(std::move(sending), served); };
+    const auto sent = co_await run_watched<Result<>>(link_->send(std::move(message)), serve);
+    co_return sent ? *sent : served;
+  }
+
+  Task<bool> serve_until_sent(TaskHandle sending, Result<>& served) {
+    while (served) {
+      switch (co_await first_of(sending.finished(), link_->arrival(), tokens_.requests().ready())) {
+        case 0:
+          co_return true;
+        case 1:
+          served = co_await serve_arrival();
+          break;
+        default:
+          tokens_.requests().take()->reply.send(one_at_a_time());
+      }
+    }
+    co_return false;
   }
 
   RemoteMessage approved(auto operation) const {
@@ -203,7 +231,7 @@ class RequesterSession {
   // What is asked for now is refused, and so is at once what the person refuses. What they approve waits for
   // the holder, but not for ever.
   Task<> answer_while_reconnecting(SteadyTime patience_ends) {
-    Deadline patience(co_await asio::this_coro::executor, patience_ends - steady_time());
+    Deadline patience(co_await asio::this_coro::executor, patience_ends - state_.limits.clock());
     Event never;
     while (true) {
       Event& verdict = asking_ ? asking_->dialog.closed() : never;
