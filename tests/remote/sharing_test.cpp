@@ -362,8 +362,10 @@ TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) 
   auto document = sign_document_meanwhile(12 << 20);
   ASSERT_TRUE(soon([&] { return cable.time() > before + 2s; }));       // it is on its way
   for (const char* name : {"2", "3", "4"}) share_another_token(name);  // more news than a socket has room for
-  EXPECT_EQ(document.get(), "signed");
+  soon([&] { return cable.connections() > 1 || document.wait_for(0s) == std::future_status::ready; });
   EXPECT_EQ(cable.connections(), 1);
+  if (cable.connections() > 1) requester.time += 3600;  // ends every wait
+  EXPECT_EQ(document.get(), "signed");
 }
 
 TEST_F(Sharing, signs_a_large_document_although_the_holder_loses_its_network_meanwhile) {
