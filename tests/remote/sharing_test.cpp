@@ -106,10 +106,10 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
     runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
     return approval(SigningSetup::PIN);
   });
-  auto document = std::async(std::launch::async, [this] { return sign_document(2000); });
+  auto document = sign_document_meanwhile(2000);
   EXPECT_EQ(document.wait_for(1min), std::future_status::ready);
   may_end.set_value();
-  EXPECT_TRUE(document.get());
+  EXPECT_EQ(document.get(), "signed");
 }
 
 Task<bool> is_known_after_signing(Caller caller) {
@@ -334,14 +334,14 @@ TEST_F(Sharing, the_holders_person_ends_it_although_nobody_reads_the_document_on
   holder.state->limits.last_words = 10ms;
   pair();
   holder.backend->when_signing = [this] { cable.stall(); };
-  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
+  auto document = sign_document_meanwhile(12 << 20);
   ASSERT_TRUE(soon([&] { return holder.shared_machines().at(0).remaining_signatures == 19; }));
 
   EXPECT_TRUE(holder.state->board.request_share_disconnect(holder.shared_machines().at(0).key));
   EXPECT_THAT(holder.next<Ended>().text, StartsWith("Máy giữ USB Token đã ngắt kết nối chia sẻ với "));
   EXPECT_THAT(holder.shared_machines(), IsEmpty());
   requester.time += 3600;
-  EXPECT_EQ(document.get().error().code, "remote_grant_expired");
+  EXPECT_EQ(document.get(), "remote_grant_expired");
 }
 
 TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
@@ -371,12 +371,14 @@ TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) 
 TEST_F(Sharing, signs_a_large_document_although_the_holder_loses_its_network_meanwhile) {
   requester.state->limits.absence = 1h * 24 * 365;  // time moves on until the silence is noticed
   pair();
-  requester.user->follow([this](auto&) {
+  std::atomic<bool> is_lost = false;
+  requester.user->follow([&](auto&) {
     cable.stall();
+    is_lost = true;
     return approval(requester.PIN);
   });
   auto document = sign_document_meanwhile(12 << 20);
-  ASSERT_TRUE(requester.user->wait_for_dialogs(2));
+  ASSERT_TRUE(soon([&] { return is_lost.load(); }));
   EXPECT_TRUE(requester_notices_silence());
   EXPECT_TRUE(holder_notices_silence());
   EXPECT_EQ(document.get(), "signed");
