@@ -103,10 +103,8 @@ struct WebSocket::State {
     socket.read_message_max(message_limit);
     socket.auto_fragment(false);
     socket.write_buffer_bytes(64 << 10);
-    socket.control_callback([this](websocket::frame_type, beast::string_view) { heard(); });
+    socket.control_callback([this](websocket::frame_type, beast::string_view) { ++signs_of_life; });
   }
-
-  void heard() { last_heard = std::chrono::steady_clock::now(); }
 
   std::shared_ptr<ByteStream> bytes;
   websocket::stream<WebSocketBytes, false> socket;
@@ -117,7 +115,7 @@ struct WebSocket::State {
   Channel<Outgoing> outbox{1};
   std::optional<ServiceError> end;  // set before the inbox is closed
   const std::shared_ptr<CancellationSignal> peer_gone;
-  std::atomic<std::chrono::steady_clock::time_point> last_heard = std::chrono::steady_clock::now();
+  std::atomic<std::size_t> signs_of_life = 0;
   asio::steady_timer patience;
 };
 
@@ -140,7 +138,7 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
     const auto room = asio::buffer(data) + size;
     const auto [error, came] = co_await socket.async_read_some(room, asio::as_tuple(asio::use_awaitable));
     if (error) co_return error;
-    state.heard();  // a long message on a slow line is no silence
+    ++state.signs_of_life;  // a long message on a slow line is no silence
     const std::string_view text(data.data() + size, socket.got_text() ? came : 0);
     const bool has_room = co_await incoming.claim->add(came, text);
     if (!has_room) co_return asio::error::no_buffer_space;
@@ -296,8 +294,8 @@ CancellationSignal& WebSocket::peer_gone() {
   return *state_->peer_gone;
 }
 
-std::chrono::steady_clock::time_point WebSocket::last_heard() const {
-  return state_->last_heard;
+std::size_t WebSocket::signs_of_life() const {
+  return state_->signs_of_life;
 }
 
 WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit,

@@ -28,8 +28,8 @@ class WebSocket {
   // For `first_of`: fired while `receive` would return at once.
   Event& arrival();
 
-  // From now on a long message goes out in several frames, between which pings are sent and answered. Until
-  // then nothing is heard while it is on its way.
+  // From now on a long message goes out in several frames, between which the peer's pings are answered. Until
+  // then nothing is heard while it is on its way. A ping of our own always waits until it is out.
   void let_pings_through();
 
   // One frame, whatever its length; done when it is written.
@@ -41,7 +41,7 @@ class WebSocket {
   Task<> close(std::uint16_t code, std::string reason);
 
   CancellationSignal& peer_gone();
-  std::chrono::steady_clock::time_point last_heard() const;  // any frame, pings and pongs too
+  std::size_t signs_of_life() const;  // grows with any frame, pings and pongs too, and within long ones
 
   struct State;
   explicit WebSocket(std::shared_ptr<State> state) : state_(std::move(state)) {}

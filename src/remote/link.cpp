@@ -56,11 +56,9 @@ Task<Result<>> Link::written(Task<Result<>> writing, std::string_view failed) {
 
 Task<bool> Link::wait_while_heard(TaskHandle writing) {
   const auto executor = co_await asio::this_coro::executor;
-  std::chrono::nanoseconds patience = limits_.silence;
-  while (patience.count() > 0) {
-    Deadline silent(executor, patience);
-    if (co_await first_of(writing.finished(), silent.passed()) == 0) co_return true;
-    patience = last_heard() + limits_.silence - steady_time();
+  while (!peer_is_silent()) {
+    Deadline next_look(executor, limits_.look_around);
+    if (co_await first_of(writing.finished(), next_look.passed()) == 0) co_return true;
   }
   co_return false;
 }
@@ -86,9 +84,30 @@ Task<Result<RemoteMessage>> Link::take_arrival() {
 }
 
 Task<Result<>> Link::heartbeat() {
-  if (steady_time() - last_heard() >= limits_.silence)
-    co_return failure(LINK_LOST, std::string(peer_.silent));
+  if (peer_is_silent()) co_return failure(LINK_LOST, std::string(peer_.silent));
+  const SteadyTime now = limits_.clock();
+  if (now < next_ping_) co_return Result<>{};
+  next_ping_ = now + limits_.heartbeat;
   co_return co_await written(socket_.ping(random_base64url(PING_SIZE)), "không gửi được heartbeat: ");
+}
+
+void Link::expect_silence(std::chrono::seconds duration) {
+  last_heard();
+  expected_silence_ = duration;
+}
+
+SteadyTime Link::last_heard() {
+  const std::size_t signs_of_life = socket_.signs_of_life();
+  if (std::exchange(signs_of_life_, signs_of_life) != signs_of_life) {
+    last_heard_ = limits_.clock();
+    expected_silence_ = {};
+  }
+  return last_heard_;
+}
+
+bool Link::peer_is_silent() {
+  const SteadyTime heard = last_heard();
+  return limits_.clock() - heard >= std::max<std::chrono::nanoseconds>(limits_.silence, expected_silence_);
 }
 
 Task<ServiceError> Link::true_end(ServiceError error) {

@@ -47,10 +47,14 @@ class Link {
   Event& arrival() { return socket_.arrival(); }
   Task<Result<RemoteMessage>> take_arrival();
 
-  // Pings the peer, unless it has been silent for too long.
+  // To be called at every look around: pings the peer now and then, unless it has been silent for too long.
   Task<Result<>> heartbeat();
 
-  SteadyTime last_heard() const { return socket_.last_heard(); }
+  // The peer has said that it may say nothing for so long. Once it is heard again, it has no more than the
+  // usual time.
+  void expect_silence(std::chrono::seconds duration);
+
+  SteadyTime last_heard();  // when somebody looked and it had been
 
   // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
   // arrived, else `error`.
@@ -64,10 +68,16 @@ class Link {
   Task<> close_session(std::string reason);
   Task<Result<>> written(Task<Result<>> writing, std::string_view failed);
   Task<bool> wait_while_heard(TaskHandle writing);  // false when the peer fell silent first
+  bool peer_is_silent();
 
   WebSocket socket_;
   ShareLimits limits_;
   const PeerTexts& peer_;
+  SteadyTime next_ping_ = limits_.clock() + limits_.heartbeat;
+
+  std::size_t signs_of_life_ = 0;  // of which we know
+  SteadyTime last_heard_ = limits_.clock();
+  std::chrono::seconds expected_silence_{};
 };
 
 }  // namespace vezuz_izev::remote

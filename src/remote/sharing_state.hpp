@@ -10,6 +10,7 @@
 namespace vezuz_izev {
 
 struct ShareLimits {
+  SteadyClock clock = steady_time;                // of heartbeats and silence
   Milliseconds step = std::chrono::seconds(10);   // of connecting, and of a handshake
   Milliseconds proof = std::chrono::seconds(30);  // the requester's first answer
   Milliseconds heartbeat = std::chrono::seconds(15);
@@ -19,7 +20,7 @@ struct ShareLimits {
   Milliseconds answer = std::chrono::minutes(10);
   Milliseconds answer_per_mebibyte = std::chrono::minutes(2);
   Milliseconds last_words = std::chrono::seconds(2);
-  Milliseconds look_around = std::chrono::seconds(1);  // at the clock and at the tokens
+  Milliseconds look_around = std::chrono::seconds(1);  // at the clock, the other machine and the tokens
   Milliseconds first_retry = std::chrono::seconds(1);  // the longest wait; it doubles with every attempt
   Milliseconds longest_retry = std::chrono::seconds(30);
 };

@@ -184,11 +184,9 @@ TEST_F(WebSockets, end_on_text_that_is_not_utf8) {
 TEST_F(WebSockets, answer_pings_while_the_session_is_busy) {
   WebSocket socket = connect();
   ASSERT_TRUE(runtime.run(socket.send("sign for ever")));
-  const auto before = std::chrono::steady_clock::now();
   ASSERT_TRUE(runtime.run(socket.ping("alive?")));
-  while (socket.last_heard() < before && std::chrono::steady_clock::now() < before + 30s)
-    runtime.run(sleep_for(1ms));
-  EXPECT_GT(socket.last_heard(), before);
+  for (int i = 0; i < 30'000 && socket.signs_of_life() == 0; ++i) runtime.run(sleep_for(1ms));
+  EXPECT_EQ(socket.signs_of_life(), 1);
 }
 
 TEST_F(WebSockets, close_with_a_code_and_a_reason) {

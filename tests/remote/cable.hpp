@@ -24,9 +24,13 @@ class Cable {
 
   void cut_after(int pieces) { pieces_left_ = pieces; }  // the next piece is lost with its connection; once
   void stall() { stalled_ = true; }                      // this connection stays open, and carries nothing
-  void slow_down() { is_slow_ = true; }                  // to some 3 MB a second
+  void slow_down() { is_slow_ = true; }                  // so that a large document has its sender wait
   int cuts() const { return cuts_; }
   int connections() const { return connections_; }
+
+  // For `ShareLimits`: what a line that needs 5 seconds for a megabyte would have taken by now. However busy
+  // the machine is, no time passes without what belongs to it.
+  SteadyTime time() const { return SteadyTime(std::chrono::microseconds(5 * carried_)); }
 
  private:
   void run(const std::stop_token& stop) {
@@ -61,7 +65,8 @@ class Cable {
     std::array<char, 65536> piece;
     const ssize_t size = recv(from, piece.data(), piece.size(), 0);
     if (size <= 0) return false;
-    if (is_slow_) std::this_thread::sleep_for(std::chrono::microseconds(size / 3));
+    if (is_slow_) std::this_thread::sleep_for(std::chrono::microseconds(size / 10));
+    carried_ += size;
     if (pieces_left_-- != 0)
       return send(to, piece.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL) == size;
     ++cuts_;
@@ -72,6 +77,7 @@ class Cable {
   Descriptor listening_ = near_.release();
   std::atomic<std::uint16_t> far_port_ = 0;
   std::atomic<int> pieces_left_ = -1, cuts_ = 0, connections_ = 0;
+  std::atomic<std::int64_t> carried_ = 0;
   std::atomic<bool> stalled_ = false, is_slow_ = false;
   std::jthread thread_{[this](const std::stop_token& stop) { run(stop); }};
 };

@@ -80,6 +80,21 @@ class PlayedRequester : public PlayedPeer {
     hear<TokenSnapshot>();  // a holder that is hung up on before this has no session to resume
   }
 
+  HolderResume answer_resume_with(const ApprovalKey& key, std::optional<HolderResume> signed_one = {}) {
+    take_connection();
+    const auto resume = hear<HolderResume>();
+    say(RequesterResumeProof{session_id, resume.nonce_base64url, resume.expected_sequence,
+                             key.sign_transcript(requester_resume_transcript(signed_one.value_or(resume)))});
+    return resume;
+  }
+
+  // Returns when the holder has taken it.
+  void announce_silence() {
+    say(RequesterBusy{session_id, holder.time + 150});
+    share_another_token(new_uuid());
+    hear<TokenSnapshot>();
+  }
+
   SignDigest operation(
       std::uint64_t sequence, const std::function<void(SignDigest&)>& change = [](auto&) {}) {
     const Sha256 digest = sha256(as_bytes("hóa đơn"));
@@ -222,18 +237,11 @@ TEST_F(PlayedRequester, cannot_use_up_the_tokens_tries) {
 
 TEST_F(PlayedRequester, resumes_only_with_the_sessions_key_and_is_not_busy_for_ever) {
   begin();
-  const auto answer_with = [this](const ApprovalKey& key, std::optional<HolderResume> signed_one = {}) {
-    take_connection();
-    const auto resume = hear<HolderResume>();
-    say(RequesterResumeProof{session_id, resume.nonce_base64url, resume.expected_sequence,
-                             key.sign_transcript(requester_resume_transcript(signed_one.value_or(resume)))});
-    return resume;
-  };
-  const HolderResume earlier = answer_with(share.approval_key);
+  const HolderResume earlier = answer_resume_with(share.approval_key);
   EXPECT_FALSE(listen());
-  answer_with(session_key, earlier);
+  answer_resume_with(session_key, earlier);
   EXPECT_FALSE(listen());
-  answer_with(session_key);
+  answer_resume_with(session_key);
   hear<SessionResumed>();
 
   say(RequesterBusy{session_id, holder.time + 155});
@@ -242,6 +250,23 @@ TEST_F(PlayedRequester, resumes_only_with_the_sessions_key_and_is_not_busy_for_e
   say(RequesterBusy{session_id, holder.time + 156});
   EXPECT_EQ(farewell(), "requester gửi trạng thái busy không hợp lệ");
   EXPECT_EQ(holder.next<Ended>().text, "requester gửi trạng thái busy không hợp lệ");
+}
+
+TEST_F(PlayedRequester, may_be_silent_for_as_long_as_it_has_said) {
+  begin();
+  announce_silence();
+  holder.link_time += 150;
+  holder.next<Reconnecting>();
+  answer_resume_with(session_key);
+  hear<SessionResumed>();
+  hear<TokenSnapshot>();
+
+  announce_silence();
+  const SteadyTime before = link->last_heard();
+  ++requester.link_time;
+  holder.link_time += 149;
+  ASSERT_TRUE(soon([&] { return link->last_heard() > before || link->arrival().fired(); }));
+  EXPECT_EQ(ask(operation(1)), "signed 1");
 }
 
 class PlayedHolder : public PlayedPeer {

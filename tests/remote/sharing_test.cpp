@@ -55,10 +55,25 @@ class Sharing : public ::testing::Test, protected Surroundings, protected Paired
   Result<PdfSigningResult> sign_document(std::size_t size, std::string name = "Tờ khai.pdf") {
     return runtime.run(sign_website_pdf(caller(), large_pdf(size), std::move(name)));
   }
-  bool signs_in_time(std::size_t size) {
-    auto document = std::async(std::launch::async, [this, size] { return sign_document(size); });
-    if (document.wait_for(40s) == std::future_status::timeout) requester.time += 3600;  // ends every wait
-    return document.get().has_value();
+  // "signed", or the error's code.
+  std::future<std::string> sign_document_meanwhile(std::size_t size) {
+    return std::async(std::launch::async, [this, size] {
+      const auto document = sign_document(size);
+      return document ? "signed" : document.error().code;
+    });
+  }
+
+  bool holder_notices_silence() {
+    return soon([this] {
+      holder.link_time += 45;
+      return holder.shared_machines().at(0).reconnection_attempt.has_value();
+    });
+  }
+  bool requester_notices_silence() {
+    return soon([this] {
+      requester.link_time += 45;
+      return requester.borrowed_tokens().at(0).status == "reconnecting";
+    });
   }
 };
 
@@ -95,10 +110,10 @@ TEST_F(Sharing, finishes_a_document_while_strangers_have_theirs_read) {
     runtime.spawn(run_blocking([ended = may_end.get_future().share()] { ended.wait(); }));
     return approval(SigningSetup::PIN);
   });
-  auto document = std::async(std::launch::async, [this] { return sign_document(2000); });
+  auto document = sign_document_meanwhile(2000);
   EXPECT_EQ(document.wait_for(1min), std::future_status::ready);
   may_end.set_value();
-  EXPECT_TRUE(document.get());
+  EXPECT_EQ(document.get(), "signed");
 }
 
 Task<bool> is_known_after_signing(Caller caller) {
@@ -180,22 +195,16 @@ TEST_F(Sharing, makes_every_signature_once_however_often_the_link_is_cut) {
 }
 
 TEST_F(Sharing, hears_the_holder_while_the_person_takes_their_time) {
-  requester.state->limits.heartbeat = holder.state->limits.heartbeat = 5ms;
   pair();
   auto outcome = sign_slowly(caller());
   for (const char* name : {"2", "3", "4"}) {  // more snapshots than a socket has room for
     const std::size_t listed = requester.borrowed_tokens().size();
-    const auto token = holder.backend->plug_in(make_identity(), name);
-    const Caller local{.service = holder.service,
-                       .origin = SHARED_ORIGIN,
-                       .client_request_id = name,
-                       .preferred_token_id = token.token_id};
-    runtime.run(refresh_token_list(*holder.service)).value();
-    ASSERT_EQ(sign(local), "signed");  // which puts its PIN in memory
+    share_another_token(name);
     ASSERT_TRUE(soon([&] { return requester.borrowed_tokens().size() == listed + 1; }));
   }
 
   cable.cut_after(0);
+  holder.link_time += 15;  // for a ping, which is lost
   requester.next<Reconnecting>();
   requester.next<Connected>();
   type_the_pin();
@@ -316,65 +325,67 @@ TEST_F(Sharing, signs_nothing_between_its_end_and_the_holders_next_look_at_the_c
 }
 
 TEST_F(Sharing, the_holder_gives_up_a_link_on_which_its_answer_is_not_read) {
-  holder.state->limits.heartbeat = 1h;
-  holder.state->limits.silence = 3s;
   pair();
   holder.backend->when_signing = [this] { cable.stall(); };
-  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
-  EXPECT_NO_THROW(holder.next<Reconnecting>());
+  auto document = sign_document_meanwhile(12 << 20);
+  ASSERT_TRUE(soon([&] { return holder.shared_machines().at(0).remaining_signatures == 19; }));
+  EXPECT_TRUE(holder_notices_silence());
   requester.time += 3600;
-  EXPECT_FALSE(document.get());
+  EXPECT_EQ(document.get(), "remote_grant_expired");
 }
 
 TEST_F(Sharing, the_holders_person_ends_it_although_nobody_reads_the_document_on_its_way) {
   holder.state->limits.last_words = 10ms;
   pair();
   holder.backend->when_signing = [this] { cable.stall(); };
-  auto document = std::async(std::launch::async, [this] { return sign_document(12 << 20); });
+  auto document = sign_document_meanwhile(12 << 20);
   ASSERT_TRUE(soon([&] { return holder.shared_machines().at(0).remaining_signatures == 19; }));
 
   EXPECT_TRUE(holder.state->board.request_share_disconnect(holder.shared_machines().at(0).key));
   EXPECT_THAT(holder.next<Ended>().text, StartsWith("Máy giữ USB Token đã ngắt kết nối chia sẻ với "));
   EXPECT_THAT(holder.shared_machines(), IsEmpty());
   requester.time += 3600;
-  EXPECT_EQ(document.get().error().code, "remote_grant_expired");
+  EXPECT_EQ(document.get(), "remote_grant_expired");
 }
 
 TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
-  for (Machine* machine : {&holder, &requester}) {
-    machine->state->limits.heartbeat = 20ms;
-    machine->state->limits.silence = 1s;
-  }
   pair();
   ASSERT_EQ(sign(), "signed");  // the requester is no longer busy with that
   cable.stall();
-  holder.next<Reconnecting>();
-  holder.next<Connected>();
+  EXPECT_TRUE(requester_notices_silence());
+  EXPECT_TRUE(holder_notices_silence());
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
 }
 
 TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) {
-  for (Machine* machine : {&holder, &requester}) {
-    machine->state->limits.heartbeat = 100ms;
-    machine->state->limits.silence = 1s;
-  }
+  for (Machine* machine : {&holder, &requester})
+    machine->state->limits.clock = [this] { return cable.time(); };
   pair();
   cable.slow_down();
-  EXPECT_TRUE(signs_in_time(6 << 20));
+  const SteadyTime before = cable.time();
+  auto document = sign_document_meanwhile(12 << 20);
+  ASSERT_TRUE(soon([&] { return cable.time() > before + 2s; }));       // it is on its way
+  for (const char* name : {"2", "3", "4"}) share_another_token(name);  // more news than a socket has room for
+  soon([&] { return cable.connections() > 1 || document.wait_for(0s) == std::future_status::ready; });
   EXPECT_EQ(cable.connections(), 1);
+  if (cable.connections() > 1) requester.time += 3600;  // ends every wait
+  EXPECT_EQ(document.get(), "signed");
 }
 
 TEST_F(Sharing, signs_a_large_document_although_the_holder_loses_its_network_meanwhile) {
-  for (Machine* machine : {&holder, &requester}) {
-    machine->state->limits.heartbeat = 20ms;
-    machine->state->limits.silence = 1s;
-  }
+  requester.state->limits.absence = 1h * 24 * 365;  // time moves on until the silence is noticed
   pair();
-  requester.user->follow([this](auto&) {
+  std::atomic<bool> is_lost = false;
+  requester.user->follow([&](auto&) {
     cable.stall();
+    is_lost = true;
     return approval(requester.PIN);
   });
-  EXPECT_TRUE(signs_in_time(12 << 20));
+  auto document = sign_document_meanwhile(12 << 20);
+  ASSERT_TRUE(soon([&] { return is_lost.load(); }));
+  EXPECT_TRUE(requester_notices_silence());
+  EXPECT_TRUE(holder_notices_silence());
+  EXPECT_EQ(document.get(), "signed");
 }
 
 TEST_F(Sharing, a_new_link_replaces_the_share_which_then_says_nothing_more) {

@@ -28,6 +28,7 @@ struct Machine : SigningSetup {
   Machine() {
     service->clock = [this] { return UtcTime(std::chrono::seconds(time + clock_set_by)); };
     state->passing_time = [this] { return SteadyTime(std::chrono::seconds(time)); };
+    state->limits.clock = [this] { return SteadyTime(std::chrono::seconds(link_time)); };
     state->network.own_address = [] { return "127.0.0.1"; };
     state->limits.step = state->limits.last_words = state->limits.proof;
     state->limits.look_around = std::chrono::milliseconds(5);
@@ -60,6 +61,7 @@ struct Machine : SigningSetup {
 
   std::atomic<remote::UnixSeconds> time = remote::unix_seconds(system_time());
   std::atomic<remote::UnixSeconds> clock_set_by = 0;  // somebody
+  std::atomic<int> link_time = 0;                     // by which a link's silence counts, in seconds
   std::shared_ptr<RemoteSharingState> state = std::make_shared<RemoteSharingState>(service);
   std::deque<RemoteShareEvent> events;
 };
@@ -110,6 +112,17 @@ struct PairedMachines {
     return signature ? "signed" : signature.error().code;
   }
   std::string sign() { return sign(caller()); }
+
+  // The holder plugs it in and has its PIN in memory.
+  void share_another_token(const std::string& name) {
+    const auto token = holder.backend->plug_in(make_identity(), name);
+    runtime.run(refresh_token_list(*holder.service)).value();
+    const std::string outcome = sign({.service = holder.service,
+                                      .origin = SHARED_ORIGIN,
+                                      .client_request_id = name,
+                                      .preferred_token_id = token.token_id});
+    if (outcome != "signed") throw std::runtime_error(outcome);
+  }
 
   Machine holder, requester;
   Runtime runtime;

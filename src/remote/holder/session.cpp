@@ -56,25 +56,24 @@ class HolderSession {
 
   Task<ServiceError> run_holder_session_loop() {
     const auto executor = co_await asio::this_coro::executor;
-    std::optional<Deadline> heartbeat, look_at_tokens;
+    std::optional<Deadline> next_look;
     Result<> step = co_await send_snapshot();
     while (step) {
-      if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
-      if (!look_at_tokens) look_at_tokens.emplace(executor, state_.limits.look_around);
-      switch (co_await first_of(heartbeat->passed(), look_at_tokens->passed(), link_->arrival())) {
-        case 0:
-          heartbeat.reset();
-          step = co_await link_->heartbeat();
-          break;
-        case 1:
-          look_at_tokens.reset();
-          if (collect_shareable_tokens(*state_.service) != tokens_) step = co_await send_new_snapshot();
-          break;
-        default:
-          step = co_await serve_arrival();
+      if (!next_look) next_look.emplace(executor, state_.limits.look_around);
+      if (co_await first_of(next_look->passed(), link_->arrival()) == 0) {
+        next_look.reset();
+        step = co_await look_around();
+      } else {
+        step = co_await serve_arrival();
       }
     }
     co_return co_await link_->true_end(std::move(step.error()));
+  }
+
+  Task<Result<>> look_around() {
+    auto heard = co_await link_->heartbeat();
+    if (!heard || collect_shareable_tokens(*state_.service) == tokens_) co_return heard;
+    co_return co_await send_new_snapshot();
   }
 
   Task<Result<>> serve_arrival() {
@@ -85,7 +84,7 @@ class HolderSession {
       co_return failure(SESSION_FAILED, SHARE_EXPIRED_TEXT);
     if (auto* close = std::get_if<Close>(&*message))
       co_return failure(SESSION_CLOSED, std::move(close->reason));
-    if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return check(*busy);
+    if (const auto* busy = std::get_if<RequesterBusy>(&*message)) co_return take(*busy);
 
     RemoteMessage answer = co_await desk_.handle_remote_operation(std::move(*message));
     const bool is_result = !std::holds_alternative<Error>(answer);
@@ -97,11 +96,12 @@ class HolderSession {
     co_return co_await send_new_snapshot();
   }
 
-  // It answers pings while its person is asked, so nothing else follows from this.
-  Result<> check(const RequesterBusy& busy) const {
+  // Ours answers pings while its person is asked; others may not.
+  Result<> take(const RequesterBusy& busy) {
     const UnixSeconds time = unix_seconds(grant_.clock());
     if (busy.session_id != grant_.session_id || busy.until < time || busy.until > time + LONGEST_BUSY)
       return failure(SESSION_FAILED, "requester gửi trạng thái busy không hợp lệ");
+    link_->expect_silence(std::chrono::seconds(busy.until - time));
     return {};
   }
 

@@ -73,16 +73,16 @@ class RequesterSession {
 
   Task<ServiceError> sign_through_remote_session() {
     const auto executor = co_await asio::this_coro::executor;
-    std::optional<Deadline> heartbeat;
+    std::optional<Deadline> next_look;
     trust(executor);  // the peer has proven itself
     Result<> step;
     if (pending_) step = co_await send_pending();
     while (step) {
-      if (!heartbeat) heartbeat.emplace(executor, state_.limits.heartbeat);
+      if (!next_look) next_look.emplace(executor, state_.limits.look_around);
       Event& work = asking_ ? asking_->dialog.closed() : tokens_.requests().ready();
-      switch (co_await first_of(heartbeat->passed(), link_->arrival(), work)) {
+      switch (co_await first_of(next_look->passed(), link_->arrival(), work)) {
         case 0:
-          heartbeat.reset();
+          next_look.reset();
           step = co_await link_->heartbeat();
           break;
         case 1:
@@ -203,7 +203,7 @@ class RequesterSession {
   // What is asked for now is refused, and so is at once what the person refuses. What they approve waits for
   // the holder, but not for ever.
   Task<> answer_while_reconnecting(SteadyTime patience_ends) {
-    Deadline patience(co_await asio::this_coro::executor, patience_ends - steady_time());
+    Deadline patience(co_await asio::this_coro::executor, patience_ends - state_.limits.clock());
     Event never;
     while (true) {
       Event& verdict = asking_ ? asking_->dialog.closed() : never;
