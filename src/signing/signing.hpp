@@ -40,7 +40,7 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-// One document at a time; another gets `token_busy` at once. A stranger's holds up strangers only.
+// One document at a time; another gets `token_busy` a moment later. A stranger's holds up strangers only.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request);
 
 // For websites: the field is named after the client's identifier, a timestamp is added when one is
