@@ -61,21 +61,23 @@ void request_refresh(TokenMonitorShared& monitor) {
   monitor.changed.notify_all();
 }
 
-std::chrono::nanoseconds until_next_end(const TokenRegistry& registry) {
-  const UtcTime now = system_time();
+// Of those that had not ended at the last look.
+std::chrono::nanoseconds until_next_end(const TokenSource& tokens, UtcTime last_look) {
+  const UtcTime now = tokens.clock();
   std::chrono::nanoseconds left = BETWEEN_LOOKS_AT_THE_CLOCK;
-  for (const TokenCertificateEntry& entry : snapshot_local_tokens(registry))
-    if (const auto end = parse_rfc3339(entry.certificate_not_after.value_or("")); end && *end > now)
+  for (const TokenCertificateEntry& entry : snapshot_local_tokens(tokens.inventory->token_registry))
+    if (const auto end = parse_rfc3339(entry.certificate_not_after.value_or("")); end && *end > last_look)
       left = std::min<std::chrono::nanoseconds>(left, *end - now);
   return left;
 }
 
 // Waits for a change of the tokens, for the end of a certificate or, after vain looks, for the time to look
 // again. False once the monitor is stopped.
-bool wait_for_refresh(TokenMonitorShared& monitor, const TokenRegistry& registry, std::size_t& vain_looks) {
+bool wait_for_refresh(TokenMonitorShared& monitor, const TokenSource& tokens, UtcTime last_look,
+                      std::size_t& vain_looks) {
   const auto due = [&monitor] { return monitor.stopped || monitor.refresh_pending; };
   const std::chrono::nanoseconds pause =
-      vain_looks == 0 ? until_next_end(registry)
+      vain_looks == 0 ? until_next_end(tokens, last_look)
                       : RETRY_DELAYS[std::min(vain_looks, std::size(RETRY_DELAYS)) - 1];
   std::unique_lock lock(monitor.mutex);
   monitor.changed.wait_for(lock, pause, due);
@@ -153,11 +155,13 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
   });
   Runtime runtime(1);
   std::size_t vain_looks = 0;
-  while (wait_for_refresh(*monitor, tokens.inventory->token_registry, vain_looks)) {
+  UtcTime last_look = tokens.clock();
+  while (wait_for_refresh(*monitor, tokens, last_look, vain_looks)) {
+    last_look = tokens.clock();
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
     // A new one may have stood on its token for weeks.
     const bool one_has_ended =
-        a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), system_time());
+        a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), tokens.clock());
     TokenSurvey survey = runtime.run(tokens.backend->survey_tokens(one_has_ended));
     if (survey.tokens && !diff_token_inventory(*tokens.inventory, generation, std::move(*survey.tokens))) {
       request_refresh(*monitor);

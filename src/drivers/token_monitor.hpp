@@ -38,6 +38,7 @@ struct TokenMonitorShared {
 struct TokenSource {
   std::shared_ptr<TokenInventory> inventory;
   std::shared_ptr<SignerBackend> backend;
+  WallClock clock = system_time;
 };
 
 TokenMonitorStatus token_monitor_status(TokenMonitorShared& monitor);

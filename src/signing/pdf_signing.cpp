@@ -12,6 +12,9 @@ namespace {
 constexpr std::size_t SMALLEST_PDF = 5;
 constexpr std::size_t MARKER_RANGE = 1024;
 
+// A program that hangs up and asks again at once can be heard before its end of the first call is noticed.
+constexpr auto NEWS_OF_LEAVING = std::chrono::milliseconds(100);
+
 constexpr FlowTexts PDF{
     .operation = "pdf",
     .token_choice_title = "Chọn token để ký",
@@ -50,15 +53,18 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
 
 }  // namespace
 
-Result<PdfSigningLock> PdfSigningLock::take(const std::shared_ptr<SigningService>& service, bool is_known) {
-  auto& active = is_known ? service->pdf_signing_active : service->strangers_pdf_active;
-  if ((!is_known && service->pdf_signing_active) || active.exchange(true))
+Result<PdfSigningLock> PdfSigningLock::take(const Caller& caller, bool is_known) {
+  SigningService& service = *caller.service;
+  const auto is_held = [](const std::weak_ptr<const PdfCaller>& place) {
+    const auto holder = place.lock();
+    return holder && !holder->gone->fired();
+  };
+  std::lock_guard guard(service.pdf_lock_mutex);
+  if (is_held(service.pdf_caller) || (!is_known && is_held(service.strange_pdf_caller)))
     return failure("token_busy", "another PDF signing request is already in progress");
-  return PdfSigningLock({service, &active});
-}
-
-PdfSigningLock::~PdfSigningLock() {
-  if (active_) *active_ = false;
+  const auto holder = std::make_shared<const PdfCaller>(caller.cancellation);
+  (is_known ? service.pdf_caller : service.strange_pdf_caller) = holder;
+  return PdfSigningLock(holder);
 }
 
 Result<> check_pdf_bytes(ByteView pdf) {
@@ -99,7 +105,12 @@ PdfSigningResult pdf_signing_result(SignedPdf document, std::string request_id,
 
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request) {
   if (auto valid = make_origin_canonical(caller); !valid) co_return pass_on(valid);
-  const auto lock = PdfSigningLock::take(caller.service, is_trusted(co_await asio::this_coro::executor));
+  const bool is_known = is_trusted(co_await asio::this_coro::executor);
+  auto lock = PdfSigningLock::take(caller, is_known);
+  if (!lock) {
+    co_await sleep_for(NEWS_OF_LEAVING);
+    lock = PdfSigningLock::take(caller, is_known);
+  }
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(request.pdf); !checked) co_return pass_on(checked);
 

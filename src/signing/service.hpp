@@ -14,6 +14,11 @@ struct BridgeRequest {
   std::chrono::steady_clock::time_point started;
 };
 
+// One that has a document signed.
+struct PdfCaller {
+  std::shared_ptr<const CancellationSignal> gone;
+};
+
 // What every way in shares: one per process, built at start-up, never replaced.
 struct SigningService {
   std::shared_ptr<SignerStore> store;
@@ -26,8 +31,9 @@ struct SigningService {
   TokenInventory tokens;  // registry, PIN cache and epoch
   std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
 
-  // The PDF lock: whether a document is being signed for somebody we know, and whether for a stranger.
-  std::atomic<bool> pdf_signing_active{false}, strangers_pdf_active{false};
+  // The PDF lock: for whom a document is being signed, of the people we know and of strangers.
+  std::mutex pdf_lock_mutex;
+  std::weak_ptr<const PdfCaller> pdf_caller, strange_pdf_caller;
 
   std::mutex bridge_requests_mutex;
   std::map<std::string, BridgeRequest> bridge_requests;  // by signing request identifier

@@ -40,7 +40,7 @@ struct PdfSigningRequest {
   TimestampMode timestamp_mode = TimestampMode::automatic;
 };
 
-// One document at a time; another gets `token_busy` at once. A stranger's holds up strangers only.
+// One document at a time; another gets `token_busy` a moment later. A stranger's holds up strangers only.
 Task<Result<PdfSigningResult>> sign_pdf_for_origin(Caller caller, PdfSigningRequest request);
 
 // For websites: the field is named after the client's identifier, a timestamp is added when one is
@@ -49,17 +49,15 @@ Task<Result<PdfSigningResult>> sign_website_pdf(Caller caller, Bytes pdf, std::s
 
 // The parts of the PDF flow that the holder of a shared token uses too.
 
-// Held while one document is being signed. A stranger's does not hold up those of people we know.
+// Held while one document is being signed. A stranger's does not hold up those of people we know, and what is
+// still being cleared away after its caller has gone holds up nobody.
 class PdfSigningLock {
  public:
-  static Result<PdfSigningLock> take(const std::shared_ptr<SigningService>& service, bool is_known);
-  PdfSigningLock(PdfSigningLock&&) = default;
-  PdfSigningLock& operator=(PdfSigningLock&&) = delete;
-  ~PdfSigningLock();
+  static Result<PdfSigningLock> take(const Caller& caller, bool is_known);
 
  private:
-  explicit PdfSigningLock(std::shared_ptr<std::atomic<bool>> active) : active_(std::move(active)) {}
-  std::shared_ptr<std::atomic<bool>> active_;
+  explicit PdfSigningLock(std::shared_ptr<const PdfCaller> holder) : holder_(std::move(holder)) {}
+  std::shared_ptr<const PdfCaller> holder_;
 };
 
 Result<> check_pdf_bytes(ByteView pdf);

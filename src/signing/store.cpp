@@ -171,7 +171,7 @@ std::string store_error_text(const ServiceError& error) {
 
 std::string damaged_state_advice(const std::string& file) {
   return "File " + file +
-         " đã bị hỏng. Hãy đổi tên file đó, rồi mở lại ứng dụng. "
+         " đã bị hỏng. Hãy đổi tên file đó sau khi thoát ứng dụng, rồi mở lại ứng dụng. "
          "Khi đó lịch sử ký bắt đầu lại từ đầu và các website phải được ghép nối lại.";
 }
 

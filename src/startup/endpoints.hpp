@@ -47,12 +47,12 @@ class Endpoints {
   explicit Endpoints(EndpointTable table, Milliseconds between_tries = std::chrono::seconds(2))
       : table_(std::move(table)), between_tries_(between_tries) {}
 
-  // Done when the endpoints answer wherever nobody else does. From then on, what others had is taken as soon
-  // as it is free. An error is the whole text for people.
+  // Done when the endpoints answer wherever nobody else does. From then on, one that has no port to itself
+  // takes what others had as soon as it is free. An error is the whole text for people.
   Task<std::expected<void, std::string>> start();
   Task<> stop();  // the last one is told first; they end side by side
 
-  // Those that other programs keep from us now.
+  // Those that other programs had when we last tried.
   std::set<std::uint16_t> taken_ports() const;
 
  private:

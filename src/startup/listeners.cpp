@@ -12,7 +12,14 @@ EndpointHandle::EndpointHandle(asio::any_io_executor executor, std::vector<std::
       identity_(std::move(identity)),
       begin_serving_(std::move(begin_serving)) {}
 
+bool EndpointHandle::has_port_to_itself() const {
+  return std::ranges::any_of(ports_, [this](std::uint16_t port) {
+    return servers_.contains({port, "127.0.0.1"}) && !taken_ports_.contains(port);
+  });
+}
+
 Result<> EndpointHandle::listen() {
+  if (has_port_to_itself()) return {};
   Result<> outcome;
   taken_ports_.clear();
   for (const std::uint16_t port : ports_) {

@@ -24,17 +24,20 @@ class EndpointHandle {
   EndpointHandle(asio::any_io_executor executor, std::vector<std::uint16_t> ports, Listening listening,
                  ListenerRules rules, std::optional<TlsIdentity> identity, BeginServing begin_serving);
 
-  // Serves every address that is free by now, and may be called again for the others. Fails with the reason
-  // why a port is not served on 127.0.0.1, "address_in_use" for one; without ::1 that one serves alone.
+  // Serves every address that is free by now. Called again, it does so until one port is served on both: then
+  // pages find us, and whoever had another port before us can start anew. Fails with the reason why a port is
+  // not served on 127.0.0.1, "address_in_use" for one; without ::1 that one serves alone.
   Result<> listen();
 
-  // Those of which other programs had an address when `listen` was last called.
+  // Those of which other programs had an address when we last tried.
   const std::set<std::uint16_t>& taken_ports() const { return taken_ports_; }
 
   // Tells every server first and then waits for all; one that does not listen is ended after `patience`.
   Task<> stop(Milliseconds patience = std::chrono::seconds(2));
 
  private:
+  bool has_port_to_itself() const;
+
   asio::any_io_executor executor_;
   std::vector<std::uint16_t> ports_;
   Listening listening_;

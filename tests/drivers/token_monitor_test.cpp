@@ -22,7 +22,11 @@ class TokenMonitorTest : public ::testing::Test {
   TokenMonitorTest() {
     DriverRegistry registry({readers.road()});
     registry.append({"viri", [](const Certificate&) { return true; }});
-    tokens = {inventory, std::make_shared<DriverAdapter>(std::move(registry))};
+    const WallClock clock = [this] {
+      const UtcTime time = standing_time;
+      return time == UtcTime() ? system_time() : time;
+    };
+    tokens = {inventory, std::make_shared<DriverAdapter>(std::move(registry), clock), clock};
     readers.insert("1", card);
   }
   ~TokenMonitorTest() override {
@@ -43,6 +47,7 @@ class TokenMonitorTest : public ::testing::Test {
     });
   }
 
+  std::atomic<UtcTime> standing_time = UtcTime();  // none: it passes
   SoftwareCard card{{{testing::make_identity({}, 0)}}, "12345678"};
   SoftwareCard other_card{{{testing::make_identity({}, 1)}}, "12345678"};
   std::deque<SoftwareCard> cards;  // that a test adds
@@ -84,14 +89,14 @@ TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_o
     const auto identity = testing::make_identity({.common_name = company, .valid_until = end}, key);
     return cards.emplace_back(std::vector<testing::HeldIdentity>{{identity}}, "12345678");
   };
-  SoftwareCard& renewed = card_of("Bình Minh", 24h, 2);
-  testing::make_identity({}, 3);  // the key takes its time
-  testing::make_identity({}, 4);
-  readers.insert("2", card_of("An Phát", 4s, 3));
-  readers.insert("3", card_of("Bình Minh", 4s, 4));
+  for (const int key : {2, 3, 4}) testing::make_identity({}, key);  // which takes its time
+  standing_time = system_time();                                    // and so may the first look
+  readers.insert("2", card_of("An Phát", 2s, 3));
+  readers.insert("3", card_of("Bình Minh", 2s, 4));
   start();
   ASSERT_TRUE(wait_until(Phase::ready, 3));
-  readers.renew("3", renewed);
+  readers.renew("3", card_of("Bình Minh", 24h, 2));
+  standing_time = UtcTime();
 
   EXPECT_TRUE(wait_until(Phase::failed, 2));
   const std::string notice = token_monitor_status(*monitor).error;

@@ -171,7 +171,7 @@ TEST_F(Efy, cancels_the_signature_of_a_page_that_leaves) {
     ASSERT_TRUE(user->wait_for_dialogs(dialogs + 1));
     leaving.leave();
     EXPECT_TRUE(wait_until([&] {
-      return user->open_dialogs() == 0 && PdfSigningLock::take(service, false) &&
+      return user->open_dialogs() == 0 && PdfSigningLock::take({.service = service}, false) &&
              service->store->list_recent_requests(1)->at(0).error_code == "request_cancelled";
     }));
   }

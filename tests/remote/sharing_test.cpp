@@ -130,7 +130,7 @@ TEST_F(Sharing, keeps_a_page_apart_from_strangers_once_the_person_has_agreed) {
 TEST_F(Sharing, signs_no_document_while_the_holder_signs_one_but_a_strangers) {
   pair();
   for (const bool is_known : {true, false}) {
-    const auto other = PdfSigningLock::take(holder.service, is_known);
+    const auto other = PdfSigningLock::take({.service = holder.service}, is_known);
     const auto document = sign_document(2000);
     EXPECT_EQ(document ? "signed" : document.error().code, is_known ? "token_busy" : "signed");
   }

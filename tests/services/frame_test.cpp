@@ -210,27 +210,27 @@ TEST_F(Frame, a_named_token_signs_without_a_choice) {
 
 TEST_F(Frame, a_client_that_hangs_up_takes_its_dialog_along) {
   user->follow([](const auto&) { return std::nullopt; });
+  std::size_t dialogs = 0;
   for (const auto& [port, body] : {std::pair{xml.port(), xml_body(XML)}, {pdf.port(), pdf_body(PDF)}}) {
     RawClient client(port);
     client.send(
         fmt::format("POST /v1/sign HTTP/1.1\r\nHost: localhost\r\nOrigin: http://localhost:3000\r\n"
                     "X-Signer-File-Name: a\r\nContent-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
                     body.size(), body));
-    ASSERT_TRUE(wait_until([&] { return user->open_dialogs() == 1; }));
+    ASSERT_TRUE(user->wait_for_dialogs(++dialogs));
     if (port == pdf.port())
       EXPECT_EQ(verdict(post(pdf, pdf_body(PDF))),
                 "500 Responder token_busy: another PDF signing request is already in progress");
     client.leave();
-    EXPECT_TRUE(wait_until([&] { return user->open_dialogs() == 0; }));
   }
-  EXPECT_TRUE(wait_until([&] {
-    const auto rows = service->store->list_recent_requests(9).value();
-    return std::ranges::count(rows, "request_cancelled", &SigningRequestRecord::error_code) == 2 &&
-           PdfSigningLock::take(service, false).has_value();
-  }));
   user->follow([](const auto&) { return refusal(); });
   EXPECT_EQ(verdict(post(pdf, pdf_body(PDF))),
             "403 Requester signing_rejected: local operator rejected the PDF signing request");
+  EXPECT_TRUE(wait_until([&] {
+    const auto rows = service->store->list_recent_requests(9).value();
+    return user->open_dialogs() == 0 &&
+           std::ranges::count(rows, "request_cancelled", &SigningRequestRecord::error_code) == 2;
+  }));
 }
 
 TEST(SignErrors, get_their_status_by_code_and_service) {

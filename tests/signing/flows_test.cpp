@@ -244,7 +244,7 @@ TEST_P(EveryFlow, leaves_a_closed_request_behind) {
       world.file.run("SELECT details_json FROM audit_log WHERE event = 'signing_request.state_changed'"),
       ElementsAreArray(story.audit));
   EXPECT_EQ(world.setup.user->open_dialogs(), 0u);
-  EXPECT_TRUE(PdfSigningLock::take(world.setup.service, false));
+  EXPECT_TRUE(PdfSigningLock::take({.service = world.setup.service}, false));
   EXPECT_EQ(world.setup.service->tokens.pin_cache.entries.size(),
             story.row.starts_with("succeeded") ? 1u : 0u);
 

@@ -97,8 +97,11 @@ TEST_F(PdfSigning, for_a_stranger_holds_up_only_strangers) {
                                                            {true, false, "token_busy"},
                                                            {false, true, "signed"},
                                                            {false, false, "token_busy"}}) {
-    const auto first = PdfSigningLock::take(setup_.service, is_known);  // another website's, or a program's
+    const Caller other = caller();  // another website, or a program
+    const auto first = PdfSigningLock::take(other, is_known);
     EXPECT_EQ(runtime_.run(sign_as(second_is_known)), outcome) << is_known << second_is_known;
+    other.cancellation->fire();
+    EXPECT_EQ(runtime_.run(sign_as(second_is_known)), "signed") << "nobody waits for the first any more";
   }
 }
 

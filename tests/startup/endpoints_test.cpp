@@ -38,25 +38,41 @@ class PortsOfOthers : public ::testing::Test {
   }
 };
 
-TEST_F(PortsOfOthers, are_served_as_soon_as_they_are_free) {
+TEST_F(PortsOfOthers, are_served_as_soon_as_an_endpoint_without_any_finds_them_free) {
   for (const auto& [listening, expected] :
-       {std::pair{Listening::on_every_port, Ports{1001, 1001, 1002, 1002, 1003, 1003}},
-        {Listening::on_first_free_port, Ports{1001, 1001, 1002, 1002}}}) {
-    auto neighbour = std::make_unique<BoundSocket>(BoundSocket::open("127.0.0.1", 1001).value());
+       {std::pair{Listening::on_every_port, Ports{1001, 1001, 1002, 1002}},
+        {Listening::on_first_free_port, Ports{1001, 1001, 1002}}}) {
+    std::vector<BoundSocket> neighbours;
+    for (const std::uint16_t port : {1001, 1002})
+      neighbours.push_back(BoundSocket::open("127.0.0.1", port).value());
     Runtime runtime;
-    Endpoints endpoints({{{.ports = {1001, 1002, 1003},
-                           .rules = [](auto&) { return ListenerRules{}; },
-                           .listening = listening}}},
-                        10ms);
+    Endpoints endpoints(
+        {{{.ports = {1001, 1002}, .rules = [](auto&) { return ListenerRules{}; }, .listening = listening}}},
+        10ms);
     ASSERT_TRUE(runtime.run(endpoints.start()));
-    EXPECT_EQ(own_ports(), expected) << "with the neighbour's";
-    EXPECT_EQ(endpoints.taken_ports(), std::set<std::uint16_t>{1001});
+    EXPECT_EQ(endpoints.taken_ports(), (std::set<std::uint16_t>{1001, 1002}));
 
-    neighbour = nullptr;
+    neighbours.clear();
     EXPECT_TRUE(testing::wait_until([&] { return own_ports() == expected; }));
     EXPECT_EQ(endpoints.taken_ports(), std::set<std::uint16_t>());
     runtime.run(endpoints.stop());
     EXPECT_EQ(own_ports(), Ports());
+  }
+}
+
+// A program that starts anew lets go of its port for a moment.
+TEST_F(PortsOfOthers, are_left_to_them_while_pages_find_us_on_another) {
+  for (const Listening listening : {Listening::on_every_port, Listening::on_first_free_port}) {
+    auto neighbour = std::make_unique<BoundSocket>(BoundSocket::open("127.0.0.1", 1001).value());
+    Runtime runtime;
+    EndpointHandle endpoint(runtime.executor(), {1001, 1002}, listening, {}, {}, {});
+    std::ignore = endpoint.listen();
+    EXPECT_EQ(own_ports(), (Ports{1001, 1001, 1002, 1002})) << "with the neighbour's";
+
+    neighbour = nullptr;
+    std::ignore = endpoint.listen();
+    EXPECT_EQ(own_ports(), (Ports{1001, 1002, 1002}));
+    runtime.run(endpoint.stop());
   }
 }
 

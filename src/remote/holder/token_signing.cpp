@@ -89,7 +89,7 @@ Task<Result<DigestResult>> sign_digest_for_requester(Caller caller, Sha256 diges
 }
 
 Task<Result<PdfResult>> sign_pdf_for_requester(Caller caller, PdfSignJob job) {
-  const auto lock = PdfSigningLock::take(caller.service, is_trusted(co_await asio::this_coro::executor));
+  const auto lock = PdfSigningLock::take(caller, is_trusted(co_await asio::this_coro::executor));
   if (!lock) co_return pass_on(lock);
   if (auto checked = check_pdf_bytes(job.pdf); !checked) co_return pass_on(checked);
 
