@@ -79,10 +79,10 @@ std::optional<Area> WindowPlace::follow(const Area& window, bool is_maximised, c
   if (is_sized) size_ = window.size, sized_ = now;
 
   if (now - changed_ < REST || seen_.rooms.empty()) return {};
-  fits_ = fits_ && seen_ == screens_;
+  if (seen_ == screens_ && (fits_ || is_maximised)) return {};
   screens_ = seen_;
-  if (fits_ || is_maximised) return {};
-  return fit(window, now);
+  fits_ = false;
+  return is_maximised ? window : fit(window, now);
 }
 
 void WindowPlace::note_choice(SteadyTime now) {

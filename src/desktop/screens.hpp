@@ -50,8 +50,8 @@ class WindowPlace {
   // Where the window goes that has just appeared: whole on the screen that shows most of it.
   Area appear(const Area& window, const Screens& screens, SteadyTime now);
 
-  // The same when the screens have changed. To be told of the window and the screens as they are now whenever
-  // either may have changed; a maximised window stays until it is restored.
+  // The same once the screens are others; a maximised window stays where it is until it is restored. To be
+  // told of the window and the screens whenever either may have changed.
   std::optional<Area> follow(const Area& window, bool is_maximised, const Screens& screens, SteadyTime now);
 
  private:
@@ -59,7 +59,8 @@ class WindowPlace {
   Area fit(const Area& window, SteadyTime now);
 
   Screens screens_, seen_;
-  bool was_maximised_ = false, fits_ = true;
+  bool was_maximised_ = false;
+  bool fits_ = true;            // not when the screens changed while it was maximised
   Size size_, given_;           // as it was seen last, and as it was asked for here
   SteadyTime sized_, changed_;  // when that size came, and when anything else did
   Size chosen_;                 // by the person, at that scale
