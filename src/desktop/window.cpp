@@ -92,6 +92,11 @@ class NativeWindow final : public DesktopShell {
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
   bool show_window(bool request_attention) override {
+    const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
+    // Wayland has no request that brings a minimised window back, but a new one comes to the front.
+    if (std::exchange(minimised_, false) && !focused &&
+        SDL_GetCurrentVideoDriver() == std::string_view("wayland"))
+      take_away();
     // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
     if (std::exchange(hidden_, false)) {
       SDL_ShowWindow(window_);
@@ -99,17 +104,15 @@ class NativeWindow final : public DesktopShell {
       keep_in_sight(place_.appear(area(), look_at_screens(), steady_time()));
       if (comes_maximised_) SDL_MaximizeWindow(window_);
     }
-    const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
     return !focused;
   }
   void hide_window() override {
-    // Without a tray nothing would lead back to it.
-    if (!tray_->is_in_sight()) return SDL_MinimizeWindow(window_);
-    if (!std::exchange(hidden_, true)) comes_maximised_ = is_maximised();
-    withdraw(window_);
+    if (tray_->is_in_sight()) return take_away();
+    SDL_MinimizeWindow(window_);  // without a tray nothing would lead back to it
+    minimised_ = true;
   }
   void set_status(const std::string& status) override { tray_->set_status(status); }
   void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
@@ -199,6 +202,11 @@ class NativeWindow final : public DesktopShell {
   }
   bool is_maximised() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED; }
 
+  void take_away() {
+    if (!std::exchange(hidden_, true)) comes_maximised_ = is_maximised();
+    withdraw(window_);
+  }
+
   Area area() const {
     Area area;
     SDL_GetWindowPosition(window_, &area.x, &area.y);
@@ -247,6 +255,7 @@ class NativeWindow final : public DesktopShell {
   WindowPlace place_{look_at_screens()};
   bool comes_maximised_ = false;  // when it is shown the next time
   bool hidden_ = true;
+  bool minimised_ = false;  // here; the person may have brought it back since
   LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;       // in the window's own units, while it is over it
   std::optional<Uint32> pointer_came_;  // until its first step or click

@@ -25,12 +25,7 @@ Owned<GdkWindow, g_object_unref> x11_window(SDL_Window* window) {
 
 void bring_to_person(SDL_Window* window) {
   const auto x11 = x11_window(window);
-  if (!x11) {
-    if (SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS) return;
-    // Under Wayland a window may only ask for the person's attention, but a new one comes to the front.
-    SDL_HideWindow(window);
-    return SDL_ShowWindow(window);
-  }
+  if (!x11) return SDL_RaiseWindow(window);
   if (gdk_x11_window_get_desktop(x11.get()) != EVERY_WORKSPACE)
     gdk_x11_window_move_to_desktop(x11.get(),
                                    gdk_x11_screen_get_current_desktop(gdk_window_get_screen(x11.get())));
