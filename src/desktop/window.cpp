@@ -92,9 +92,8 @@ class NativeWindow final : public DesktopShell {
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
   bool show_window(bool request_attention) override {
-    const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
     // Wayland has no request that brings a minimised window back, but a new one comes to the front.
-    if (std::exchange(minimised_, false) && !focused &&
+    if (std::exchange(minimised_, false) && !has_focus() &&
         SDL_GetCurrentVideoDriver() == std::string_view("wayland"))
       take_away();
     // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
@@ -104,6 +103,7 @@ class NativeWindow final : public DesktopShell {
       keep_in_sight(place_.appear(area(), look_at_screens(), steady_time()));
       if (comes_maximised_) SDL_MaximizeWindow(window_);
     }
+    const bool focused = has_focus();
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
@@ -200,6 +200,7 @@ class NativeWindow final : public DesktopShell {
   bool is_in_sight() const {
     return !(SDL_GetWindowFlags(window_) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
   }
+  bool has_focus() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS; }
   bool is_maximised() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED; }
 
   void take_away() {
