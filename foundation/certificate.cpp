@@ -115,10 +115,10 @@ std::string Certificate::issuer() const {
   return name_text(contents_->issuer_name);
 }
 std::optional<std::string> Certificate::subject_common_name() const {
-  return common_name(contents_->subject_name);
+  return first_text(contents_->subject_name, COMMON_NAME_TYPE);
 }
 std::optional<std::string> Certificate::issuer_common_name() const {
-  return common_name(contents_->issuer_name);
+  return first_text(contents_->issuer_name, COMMON_NAME_TYPE);
 }
 
 std::string Certificate::serial() const {

@@ -143,8 +143,8 @@ std::optional<DistinguishedName> parse_name(ByteView der) {
   return name;
 }
 
-std::optional<std::string> common_name(const DistinguishedName& name) {
-  const auto found = std::ranges::find(name, COMMON_NAME_TYPE, &NameAttribute::type);
+std::optional<std::string> first_text(const DistinguishedName& name, std::string_view type) {
+  const auto found = std::ranges::find(name, type, &NameAttribute::type);
   return found == name.end() ? std::nullopt : found->text();
 }
 

@@ -10,7 +10,7 @@
 // Names of people and authorities in certificates.
 namespace vezuz_izev {
 
-inline constexpr std::string_view COMMON_NAME_TYPE = "2.5.4.3";
+inline constexpr std::string_view COMMON_NAME_TYPE = "2.5.4.3", ORGANISATION_TYPE = "2.5.4.10";
 
 struct NameAttribute {
   std::string type;             // "2.5.4.3"
@@ -29,7 +29,8 @@ using DistinguishedName = std::vector<NameAttribute>;
 
 std::optional<DistinguishedName> parse_name(ByteView der);  // none for one above 16 KiB either
 
-std::optional<std::string> common_name(const DistinguishedName& name);  // the first one
+// Of the first attribute of that type.
+std::optional<std::string> first_text(const DistinguishedName& name, std::string_view type);
 
 // How a name is written in one line; the dialects differ. What is said here is the usual way.
 struct NameStyle {

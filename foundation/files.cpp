@@ -18,14 +18,19 @@ std::unexpected<FileFailure> failed(const path& path) {
   return std::unexpected(FileFailure{path, std::error_code(errno, std::generic_category())});
 }
 
-// The content reaches the disk under a name of its own; then `give_name` is `rename` or `link`.
+// For a name that was free a moment ago. Where a file has one name only, as on exFAT, `link` always fails.
+int take_free_name(const char* from, const char* to) {
+  return ::link(from, to) == 0 ? 0 : errno == EEXIST ? -1 : ::rename(from, to);
+}
+
+// The content reaches the disk under a name of its own, which `give_name` then changes.
 std::expected<void, FileFailure> write_beside(const path& target, std::string_view content,
                                               int (*give_name)(const char*, const char*)) {
   std::string temporary = target.parent_path() / fmt::format(".{}.XXXXXX", target.filename().native());
   const Descriptor file{::mkostemp(temporary.data(), O_CLOEXEC)};
   if (file.get() < 0) return failed(target);
   std::expected<void, FileFailure> outcome;
-  if (::fchmod(file.get(), 0600) != 0 || !write_all(file.get(), content) || ::fsync(file.get()) != 0 ||
+  if (!write_all(file.get(), content) || ::fsync(file.get()) != 0 ||
       give_name(temporary.c_str(), target.c_str()) != 0)
     outcome = failed(target);
   ::unlink(temporary.c_str());
@@ -85,7 +90,7 @@ std::expected<void, FileFailure> replace_private_file(const path& target, std::s
 std::expected<void, FileFailure> create_private_file(const path& path, std::string_view content) {
   if (struct stat ignored; ::lstat(path.c_str(), &ignored) == 0)
     return std::unexpected(FileFailure{path, std::make_error_code(std::errc::file_exists)});
-  return write_beside(path, content, ::link);
+  return write_beside(path, content, take_free_name);
 }
 
 std::expected<void, FileFailure> make_file_private(const path& path) {

@@ -94,8 +94,12 @@ ServiceError end_of(error_code error) {
 }  // namespace
 
 struct WebSocket::State {
-  State(std::shared_ptr<ByteStream> stream, std::size_t message_limit)
-      : bytes(std::move(stream)), socket(bytes), patience(bytes->get_executor()) {
+  State(std::shared_ptr<ByteStream> stream, std::size_t message_limit,
+        std::shared_ptr<CancellationSignal> signal)
+      : bytes(std::move(stream)),
+        socket(bytes),
+        peer_gone(std::move(signal)),
+        patience(bytes->get_executor()) {
     socket.read_message_max(message_limit);
     socket.auto_fragment(false);
     socket.write_buffer_bytes(64 << 10);
@@ -107,12 +111,12 @@ struct WebSocket::State {
   std::shared_ptr<ByteStream> bytes;
   websocket::stream<WebSocketBytes, false> socket;
   const std::shared_ptr<Peer> peer = std::make_shared<Peer>(bytes);
-  Channel<Incoming> inbox{1};
+  Channel<Incoming> inbox{std::numeric_limits<std::size_t>::max()};  // each message is paid for
   std::unique_ptr<MessageClaim>
       in_hand;  // of the message that the session received last; the session's alone
   Channel<Outgoing> outbox{1};
   std::optional<ServiceError> end;  // set before the inbox is closed
-  CancellationSignal peer_gone;
+  const std::shared_ptr<CancellationSignal> peer_gone;
   std::atomic<std::chrono::steady_clock::time_point> last_heard = std::chrono::steady_clock::now();
   asio::steady_timer patience;
 };
@@ -146,16 +150,20 @@ Task<error_code> read_one(WebSocket::State& state, Incoming& incoming) {
   co_return error_code();
 }
 
+void drop_messages(WebSocket::State& state) {
+  while (state.inbox.take()) continue;
+}
+
 void end_reading(WebSocket::State& state, error_code error) {
   if (!state.inbox.closed()) state.end = end_of(error);
   state.inbox.close();
-  state.peer_gone.fire();
+  state.peer_gone->fire();
 }
 
-// With the message that a busy session has not asked for yet.
+// With the messages that a busy session has not asked for yet.
 void drop_connection(WebSocket::State& state) {
   end_reading(state, asio::error::no_buffer_space);
-  state.inbox.take();
+  drop_messages(state);
   state.bytes->close();
 }
 
@@ -235,7 +243,7 @@ WebSocket::~WebSocket() {
   if (!state_) return;
   state_->in_hand = nullptr;
   state_->inbox.close();
-  state_->inbox.take();
+  drop_messages(*state_);
   state_->outbox.close();
   asio::dispatch(state_->bytes->get_executor(), [state = state_] {
     state->patience.expires_after(PATIENCE);
@@ -285,21 +293,23 @@ Task<> WebSocket::close(std::uint16_t code, std::string reason) {
 }
 
 CancellationSignal& WebSocket::peer_gone() {
-  return state_->peer_gone;
+  return *state_->peer_gone;
 }
 
 std::chrono::steady_clock::time_point WebSocket::last_heard() const {
   return state_->last_heard;
 }
 
-WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit) {
+WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit,
+                        std::shared_ptr<CancellationSignal> peer_gone) {
   beast::http::request<beast::http::empty_body> handshake(beast::http::verb::get, "/", 11);
   handshake.set("host", "localhost");
   handshake.set("connection", "upgrade");
   handshake.set("upgrade", "websocket");
   handshake.set("sec-websocket-key", "AAAAAAAAAAAAAAAAAAAAAA==");
   handshake.set("sec-websocket-version", "13");
-  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
+  const auto state =
+      std::make_shared<WebSocket::State>(std::move(bytes), message_limit, std::move(peer_gone));
   state->socket.accept(handshake);
   return start(state);
 }
@@ -308,7 +318,8 @@ namespace {
 
 Task<Result<WebSocket>> greet(std::shared_ptr<ByteStream> bytes, std::string host, std::string target,
                               std::size_t message_limit, HttpHeaders headers) {
-  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
+  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit,
+                                                        std::make_shared<CancellationSignal>());
   auto add_headers = [headers = std::move(headers)](beast::websocket::request_type& request) {
     for (const auto& [name, value] : headers) request.insert(name, value);
   };

@@ -14,8 +14,8 @@ struct WebSocketMessage {
       claim;  // one that arrives during a wait counts against the budget while it is kept
 };
 
-// An open WebSocket of either role. It is read all the time, with room for one message, so that pings are
-// answered and a peer that leaves is noticed while its session is busy. Letting go of it drops the
+// An open WebSocket of either role. It is read all the time, so that pings are answered and a peer that
+// leaves is noticed while its session is busy, however much it has sent before. Letting go of it drops the
 // connection, without a Close frame but after all that was sent. One task receives at a time; any may send.
 class WebSocket {
  public:

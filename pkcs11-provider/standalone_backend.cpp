@@ -18,7 +18,6 @@ using Kind = BackendError::Kind;
 constexpr auto LIST_LIFETIME = std::chrono::seconds(2);
 
 constexpr std::string_view COUNTRY = "2.5.4.6";
-constexpr std::string_view ORGANISATION = "2.5.4.10";
 
 constexpr std::string_view VIRI_AUTHORITIES[] = {
     "VIRI-CA",
@@ -143,7 +142,7 @@ bool standalone_mode_is_set() {
 bool viri_issuer_filter(const DistinguishedName& issuer) {
   return has_attribute(issuer, COUNTRY, [](std::string_view text) { return text == "VN"; }) &&
          has_attribute(
-             issuer, ORGANISATION,
+             issuer, ORGANISATION_TYPE,
              [](std::string_view text) { return std::ranges::count(split_words(text), "VIRI") > 0; }) &&
          has_attribute(issuer, COMMON_NAME_TYPE,
                        [](std::string_view text) { return std::ranges::count(VIRI_AUTHORITIES, text) > 0; });

@@ -75,6 +75,9 @@ class TokenPorts {
   virtual TokenResult<std::vector<CardInPort>> look() = 0;
   virtual TokenResult<std::unique_ptr<CardConnection>> connect(const std::string& port) = 0;
 
+  // Where a look at a silent card takes long, such cards are told as they were last seen.
+  virtual TokenResult<std::vector<CardInPort>> look_quickly() { return look(); }
+
   // One port was asked for by name, so whatever keeps it from being read is an error and not passed over.
   virtual bool is_named() const { return false; }
 };

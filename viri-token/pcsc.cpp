@@ -106,12 +106,18 @@ class PcscPorts : public TokenPorts {
   explicit PcscPorts(std::optional<std::string> reader) : reader_(std::move(reader)) {}
 
   TokenResult<std::vector<CardInPort>> look() override {
+    seen_.clear();
+    return look_quickly();
+  }
+
+  TokenResult<std::vector<CardInPort>> look_quickly() override {
     if (const auto reached = reach_daemon(); !reached) return pass_on(reached);
-    auto cards = cards_in_readers(*context_, reader_);
+    auto cards = cards_in_readers(*context_, reader_, seen_);
     const auto is_other_kind = [](const CardInPort& card) {
       return !card.atr.empty() && !is_epass2003_atr(card.atr);
     };
     if (cards && !reader_) std::erase_if(*cards, is_other_kind);
+    if (cards) seen_ = *cards;
     return cards;
   }
 
@@ -133,6 +139,7 @@ class PcscPorts : public TokenPorts {
 
   const std::optional<std::string> reader_;
   std::optional<PcscContext> context_;
+  std::vector<CardInPort> seen_;
 };
 
 }  // namespace

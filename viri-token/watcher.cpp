@@ -40,13 +40,22 @@ std::vector<CardInPort> cards_told_by(const std::vector<SCARD_READERSTATE>& stat
 }  // namespace
 
 TokenResult<std::vector<CardInPort>> cards_in_readers(const PcscContext& context,
-                                                      const std::optional<std::string>& reader) {
+                                                      const std::optional<std::string>& reader,
+                                                      const std::vector<CardInPort>& seen) {
   while (true) {
     const auto readers = select_pcsc_readers(context, reader);
     if (!readers) return pass_on(readers);
     auto states = states_of(*readers);
+    for (SCARD_READERSTATE& state : states)
+      for (const CardInPort& card : seen)
+        if (card.atr.empty() && card.port == state.szReader)
+          state.dwCurrentState =
+              SCARD_STATE_IGNORE | SCARD_STATE_PRESENT | card.insertions_and_removals << EVENT_COUNT_SHIFT;
     const LONG outcome = SCardGetStatusChange(context.handle(), 0, states.data(), states.size());
-    if (outcome == SCARD_S_SUCCESS) return cards_told_by(states);
+    for (SCARD_READERSTATE& state : states)
+      if ((state.dwCurrentState & SCARD_STATE_IGNORE) != 0) state.dwEventState = state.dwCurrentState;
+    const bool all_were_ignored = outcome == SCARD_E_TIMEOUT;
+    if (outcome == SCARD_S_SUCCESS || all_were_ignored) return cards_told_by(states);
     const bool one_went_meanwhile = outcome == SCARD_E_UNKNOWN_READER;
     if (!one_went_meanwhile) return pcsc_failure("SCardGetStatusChange", outcome);
   }

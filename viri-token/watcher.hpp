@@ -9,9 +9,11 @@
 namespace vezuz_izev {
 
 // The cards in all readers, or in the one named. The daemon knows them: no card is touched, and one that
-// another program keeps is told like any other.
+// another program keeps is told like any other. The PC/SC library sleeps 0.4 seconds whenever it is asked for
+// a card that has not woken up; those that were `seen` so are told as they were.
 TokenResult<std::vector<CardInPort>> cards_in_readers(const PcscContext& context,
-                                                      const std::optional<std::string>& reader = {});
+                                                      const std::optional<std::string>& reader = {},
+                                                      const std::vector<CardInPort>& seen = {});
 
 struct PcscStatus {
   bool service_running = false;  // the PC/SC daemon answers

@@ -14,6 +14,7 @@ constexpr std::size_t SHORTEST_PIN = 4;
 
 // What has a fixed place in the dialog must not take all of it.
 constexpr std::size_t LONGEST_NAME = 160;
+constexpr std::size_t LONGEST_TOKEN = 200;  // behind its name stands what tells it from others
 constexpr std::size_t LONGEST_CHOICE = 300;
 
 bool provider_reported(ConfirmationKind kind) {
@@ -71,9 +72,10 @@ ApprovalHeading approval_heading(const ConfirmationRequest& request) {
 std::vector<DetailRow> request_details(const ConfirmationRequest& request) {
   using Kind = DetailRow::Kind;
   std::vector<DetailRow> rows;
-  const auto add = [&rows](std::string_view label, const std::optional<std::string>& text, Kind kind) {
+  const auto add = [&rows](std::string_view label, const std::optional<std::string>& text, Kind kind,
+                           std::size_t longest = LONGEST_NAME) {
     if (text && !text->empty())
-      rows.push_back({label, kind == Kind::words ? shorten_text(*text, LONGEST_NAME) : *text, kind});
+      rows.push_back({label, kind == Kind::words ? shorten_text(*text, longest) : *text, kind});
   };
   if (provider_reported(request.kind)) {
     add("Ứng dụng (provider báo cáo)", request.website, Kind::words);
@@ -82,7 +84,7 @@ std::vector<DetailRow> request_details(const ConfirmationRequest& request) {
     add("Website", request.website,
         request.kind == ConfirmationKind::remote_pairing ? Kind::origins : Kind::origin);
   }
-  add("USB Token", request.token_label, Kind::words);
+  add("USB Token", request.token_label, Kind::words, LONGEST_TOKEN);
   return rows;
 }
 
@@ -128,7 +130,8 @@ std::string_view pin_note(ConfirmationKind kind) {
 
 std::string pin_owner(const ConfirmationRequest& request) {
   if (!request.pin_required) return {};
-  return fmt::format("{}: {}", pin_label(request.kind), request.token_label.value_or(""));
+  return fmt::format("{}: {}: {}", pin_label(request.kind), request.token_label.value_or(""),
+                     request.website.value_or(""));
 }
 
 void ask_for_pin_again(PendingDialog& dialog) {

@@ -12,6 +12,7 @@ inline constexpr std::size_t LONGEST_PIN = 16;
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
+  bool is_let_in = false;  // the person may see it
   LineEditor pin{LONGEST_PIN};
   bool pin_was_cut = false;  // its first characters may have been typed elsewhere
   std::optional<std::string> selected_choice;

@@ -167,9 +167,12 @@ Decision approval_buttons(const PendingDialog& dialog) {
   const bool refused =
       button(refuse, "TỪ CHỐI", {.fill = palette::REFUSE, .height = BUTTON_HEIGHT, .width = width});
   next_in_row(10);
-  const bool accepted = button(
-      accept, accept_label(dialog.request),
-      {.fill = palette::ACCEPT, .height = BUTTON_HEIGHT, .width = width, .enabled = can_accept(dialog)});
+  const bool accepted = button(accept, accept_label(dialog.request),
+                               {.fill = palette::ACCEPT,
+                                .height = BUTTON_HEIGHT,
+                                .width = width,
+                                .enabled = can_accept(dialog),
+                                .agrees = !dialog.request.pin_required});
   if (refused || take_key(Key::escape)) return Decision::refuse;
   return accepted ? Decision::approve : Decision::none;
 }

@@ -1,24 +1,27 @@
 #include "desktop/approval_queue.hpp"
 
+#include <algorithm>
+
 namespace vezuz_izev {
 
-bool ApprovalQueue::accept(Confirm command) {
-  if (command.reply.abandoned()) return false;
+void ApprovalQueue::accept(Confirm command) {
+  if (command.reply.abandoned()) return;
   const auto is_known = [](const PendingDialog& dialog) { return dialog.request.asker_is_known; };
   const bool before_strangers = command.request.asker_is_known;
   if (size() >= MOST_DIALOGS) {
-    if (!before_strangers || pending_dialogs_.empty() || is_known(pending_dialogs_.back())) return false;
+    if (!before_strangers || pending_dialogs_.empty() || is_known(pending_dialogs_.back())) return;
     pending_dialogs_.pop_back();
   }
   const auto place =
       before_strangers ? std::ranges::find_if_not(pending_dialogs_, is_known) : pending_dialogs_.end();
   pending_dialogs_.insert(place, make_pending_dialog(std::move(command)));
-  if (!current_) show_next();
-  return true;
 }
 
 void ApprovalQueue::dismiss_confirmation_by_id(const std::string& id) {
-  if (current_ && current_->request.id == id) return finish_current_confirmation(false);
+  if (current_ && current_->request.id == id) {
+    current_->reply.send({});
+    end_current();
+  }
   std::erase_if(pending_dialogs_, [&id](PendingDialog& dialog) {
     return dialog.request.id == id && (dialog.reply.send({}), true);
   });
@@ -26,29 +29,62 @@ void ApprovalQueue::dismiss_confirmation_by_id(const std::string& id) {
 
 void ApprovalQueue::drop_abandoned() {
   std::erase_if(pending_dialogs_, [](const PendingDialog& dialog) { return dialog.reply.abandoned(); });
-  if (current_ && current_->reply.abandoned()) show_next();
+  if (current_ && current_->reply.abandoned()) end_current();
 }
 
 void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
+  const SteadyTime now = clock_();
+  if (approved) {
+    series_website_ = current_->request.website;
+    series_end_ = now + SERIES;
+  }
+  if (!current_->request.asker_is_known) strangers_time_ = approved ? now : now + BETWEEN_STRANGERS;
   current_->reply.send(make_answer(*current_, approved));
-  show_next();
+  end_current();
 }
 
 void ApprovalQueue::refuse_all() {
-  while (current_) finish_current_confirmation(false);
+  finish_current_confirmation(false);
+  for (PendingDialog& dialog : std::exchange(pending_dialogs_, {}))
+    dialog.reply.send(make_answer(dialog, false));
 }
 
-void ApprovalQueue::decide(Decision decision) {
-  if (decision != Decision::none) finish_current_confirmation(decision == Decision::approve);
+bool ApprovalQueue::let_in() {
+  bool somebody_came = false;
+  for (PendingDialog& dialog : pending_dialogs_) {
+    const bool is_known = dialog.request.asker_is_known;
+    if (dialog.is_let_in || breaks_series(dialog) || (!is_known && clock_() < strangers_time_)) continue;
+    if (!is_known) strangers_time_ = clock_() + BETWEEN_STRANGERS;
+    dialog.is_let_in = somebody_came = true;
+  }
+  if (current_) return somebody_came;
+  const auto next = std::ranges::find_if(pending_dialogs_, [this](const PendingDialog& dialog) {
+    return dialog.is_let_in && !breaks_series(dialog);
+  });
+  if (next == pending_dialogs_.end()) return false;
+  current_ = std::move(*next);
+  pending_dialogs_.erase(next);
+  ++turn_;
+  return true;
 }
 
-void ApprovalQueue::show_next() {
+std::optional<SteadyTime> ApprovalQueue::next_time() const {
+  std::optional<SteadyTime> next;
+  for (const SteadyTime time : {series_end_, strangers_time_})
+    if (!pending_dialogs_.empty() && time > clock_()) next = std::min(time, next.value_or(time));
+  return next;
+}
+
+// Our own questions, of no website, belong to whatever the person is doing.
+bool ApprovalQueue::breaks_series(const PendingDialog& dialog) const {
+  const auto& website = dialog.request.website;
+  return website && website != series_website_ && clock_() < series_end_;
+}
+
+void ApprovalQueue::end_current() {
   ++turn_;
   current_.reset();
-  if (pending_dialogs_.empty()) return;
-  current_ = std::move(pending_dialogs_.front());
-  pending_dialogs_.pop_front();
 }
 
 }  // namespace vezuz_izev

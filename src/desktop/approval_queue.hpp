@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/approval.hpp"
+#include "foundation/time.hpp"
 
 namespace vezuz_izev {
 
@@ -10,28 +11,43 @@ class ApprovalQueue {
  public:
   static constexpr std::size_t MOST_DIALOGS = 64;
 
+  // Who has agreed expects the next question of the same website, and may answer it without a look.
+  static constexpr std::chrono::seconds SERIES{3};
+
+  // A page that goes on asking leaves the person the time to close it.
+  static constexpr std::chrono::seconds BETWEEN_STRANGERS{10};
+
+  explicit ApprovalQueue(SteadyClock clock) : clock_(std::move(clock)) {}
   ~ApprovalQueue() { refuse_all(); }
 
   PendingDialog* current() { return current_ ? &*current_ : nullptr; }
   std::size_t size() const { return pending_dialogs_.size() + (current_ ? 1 : 0); }
   std::size_t turn() const { return turn_; }  // changes whenever the dialog on screen does
 
-  // False when there are too many, or the requester has gone; it then learns that there will be no answer.
-  // For somebody we know, the last stranger makes room.
-  bool accept(Confirm command);
+  // Not when there are too many, or the requester has gone; it then learns that there will be no answer. For
+  // somebody we know, the last stranger makes room.
+  void accept(Confirm command);
   void dismiss_confirmation_by_id(const std::string& id);
   void drop_abandoned();
   void finish_current_confirmation(bool approved);
   void refuse_all();
 
-  void decide(Decision decision);
+  // Lets those come whose time it is, and puts the next one on screen. True when the person is to be called
+  // for it.
+  bool let_in();
+  std::optional<SteadyTime> next_time() const;  // when that may let in another
 
  private:
-  void show_next();
+  bool breaks_series(const PendingDialog& dialog) const;
+  void end_current();
 
+  SteadyClock clock_;
   std::deque<PendingDialog> pending_dialogs_;
   std::optional<PendingDialog> current_;
   std::size_t turn_ = 0;
+  std::optional<std::string> series_website_;
+  SteadyTime series_end_;
+  SteadyTime strangers_time_;  // when the next one may come
 };
 
 }  // namespace vezuz_izev

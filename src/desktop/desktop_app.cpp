@@ -28,12 +28,19 @@ constexpr int SHOWN_REQUESTS = 100;
 
 void reveal_main_window(DesktopApp& app, bool request_attention) {
   app.window_visible = true;
-  if (app.shell.show_window(request_attention)) app.input_guard.hands_come_from_elsewhere();
+  app.shell.show_window(request_attention);
 }
 
-void hide_main_window(DesktopApp& app) {
+// Who closes the window on a question refuses it: else the next one would be taken for it. Another question
+// keeps the window open.
+void close_main_window(DesktopApp& app) {
+  if (app.approvals.current()) {
+    if (app.input_guard.answer.is_open()) return;
+    app.input_guard.answer.raise();
+    app.approvals.finish_current_confirmation(false);
+  }
+  if (app.approvals.let_in()) return;
   app.window_visible = false;
-  if (PendingDialog* dialog = app.approvals.current()) dialog->pin = LineEditor(LONGEST_PIN);
   app.shell.hide_window();
 }
 
@@ -43,7 +50,7 @@ void take_tray_commands(DesktopApp& app) {
         reveal_main_window(app, false);
         break;
       case TrayCommand::hide_window:
-        hide_main_window(app);
+        close_main_window(app);
         break;
       case TrayCommand::quit:
         app.quitting = true;
@@ -96,19 +103,15 @@ void open_file_chooser(DesktopApp& app) {
   });
 }
 
-// Tells whether somebody now waits for the person.
-bool take_ui_commands(DesktopApp& app) {
-  bool needs_attention = false;
+void take_ui_commands(DesktopApp& app) {
   for (UiCommand& command : app.ui_commands->take_all()) {
     if (std::holds_alternative<ShowWindow>(command)) reveal_main_window(app, true);
     if (auto* request = std::get_if<ChooseFile>(&command)) app.file_requests.push_back(std::move(*request));
     if (auto* dismissal = std::get_if<DismissConfirmation>(&command))
       app.approvals.dismiss_confirmation_by_id(dismissal->id);
     if (auto* error = std::get_if<NotifyError>(&command)) show_notification(app, std::move(error->text));
-    if (auto* confirm = std::get_if<Confirm>(&command))
-      needs_attention |= app.approvals.accept(std::move(*confirm));
+    if (auto* confirm = std::get_if<Confirm>(&command)) app.approvals.accept(std::move(*confirm));
   }
-  return needs_attention;
 }
 
 void read_token_status(DesktopApp& app) {
@@ -177,7 +180,7 @@ void carry_out(DesktopApp& app, MenuAction action) {
   }
   if (action == MenuAction::open_pairing_form) app.pairing_form.emplace();
   if (action == MenuAction::copy_module_path) copy_module_path(app);
-  if (action == MenuAction::hide_window) hide_main_window(app);
+  if (action == MenuAction::hide_window) close_main_window(app);
   if (action == MenuAction::quit) app.quitting = true;
 }
 
@@ -196,50 +199,71 @@ void cancel_request(DesktopApp& app, const std::string& id) {
 
 void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   redo_frame();  // the next key finds the next dialog there
-  if (decision == Decision::approve && !app.input_guard.can_agree()) {
-    if (dialog.request.pin_required) ask_for_pin_again(dialog);
-    return;
-  }
-  if (decision == Decision::refuse || ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-    app.input_guard.note_answer();
-  app.approvals.decide(decision);
+  const bool approved = decision == Decision::approve;
+  if (approved && dialog.request.pin_required && !app.input_guard.pin_is_whole())
+    return ask_for_pin_again(dialog);
+  const bool clicked = ImGui::IsMouseReleased(ImGuiMouseButton_Left);
+  if (!approved || clicked) app.input_guard.answer.raise();
+  if (!approved && clicked) app.input_guard.note_refusing_click();
+  app.approvals.finish_current_confirmation(approved);
 }
 
-// For what lies on top. Arrows always are.
+enum class Touch { writes, walks, presses, refuses, edits };
+
+Touch touch_of(const Keystroke& keystroke, bool space_writes) {
+  if (std::holds_alternative<SecretText>(keystroke)) return Touch::writes;
+  if (!std::holds_alternative<Key>(keystroke)) return Touch::edits;
+  switch (std::get<Key>(keystroke)) {
+    case Key::space:
+      return space_writes ? Touch::writes : Touch::presses;
+    case Key::enter:
+      return Touch::presses;
+    case Key::escape:
+      return Touch::refuses;
+    case Key::next_control:
+    case Key::previous_control:
+      return Touch::walks;
+    default:
+      return Touch::edits;
+  }
+}
+
+// Whether a key can have been meant for what lies on top: a dialog that wants a PIN, one that wants only a
+// yes, or anything else.
 bool is_meant(DesktopApp& app, const Keystroke& keystroke) {
   InputGuard& guard = app.input_guard;
   const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
   const bool wants_pin = approval && approval->request.pin_required;
-  const bool enters = is_key(keystroke, Key::enter), escapes = is_key(keystroke, Key::escape);
-  const bool walks = is_key(keystroke, Key::next_control) || is_key(keystroke, Key::previous_control);
-  // The space bar presses what Tab has found, or opens a list.
-  const bool opens_list = approval && !wants_pin && !approval->request.choices.empty();
-  const bool writes = std::holds_alternative<SecretText>(keystroke) ||
-                      (is_key(keystroke, Key::space) && !focus_was_moved() && !opens_list);
+  const bool wants_yes = approval && !wants_pin;
+  const bool space_opens_list = wants_yes && !approval->request.choices.empty();
 
-  if (writes && wants_pin) {
-    guard.note_pin_key(approval->pin.all_is_selected());
-    return true;
+  switch (touch_of(keystroke, !focus_was_moved() && !space_opens_list)) {
+    case Touch::writes:
+      if (wants_pin) return guard.note_pin_key(approval->pin.all_is_selected()), true;
+      guard.text.raise();
+      if (!wants_yes) return true;
+      guard.dialog.raise();
+      return_focus();
+      return false;
+    case Touch::walks: {
+      const bool leaves_text = guard.text.is_open();
+      guard.end_line();
+      // What opens on its refusal is not left by chance.
+      return !wants_yes || !grants_access(approval->request) || (guard.key_agrees() && !leaves_text);
+    }
+    case Touch::presses:
+      if (!wants_yes) guard.end_line();
+      // A PIN that was cut is asked for again.
+      return guard.key_agrees() || (wants_pin && (!focus_was_moved() || guard.pin_is_whole()));
+    case Touch::refuses:
+      return !guard.answer.is_open() && (approval || guard.key_agrees());
+    case Touch::edits:
+      return true;
   }
-  if (writes) guard.note_line();
-  // Who goes on to the next control, or leaves, has written to the end. A dialog that has just come may have
-  // got in the way of that.
-  const bool ends_line = (enters || ((walks || escapes) && !wants_pin)) && guard.end_line();
-  // Nobody writes to a dialog that has no place for it, and an Enter belongs to the text before it.
-  if (approval && !wants_pin && (writes || (enters && ends_line))) {
-    guard.start_anew();
-    return_focus();
-    return false;
-  }
-  if (escapes) return guard.admit_escape() && (approval || guard.touch_counts());
-  // What opens on its refusal is not left by chance.
-  if (walks) return guard.touch_counts() || !approval || !grants_access(approval->request);
-  if (enters && wants_pin && !focus_was_moved()) return true;  // a PIN that was cut is asked for again
-  return guard.touch_counts() || !(enters || is_key(keystroke, Key::space));
 }
 
 void draw_layers(DesktopApp& app) {
-  begin_layers(app.input_guard.takes_keys());
+  begin_layers(app.input_guard.takes_keys(), app.input_guard.click_agrees());
   const MainWindowActions actions = draw_main_window(app);
   if (actions.menu) carry_out(app, *actions.menu);
   if (actions.tab) app.selected_tab = *actions.tab;
@@ -252,7 +276,7 @@ void draw_layers(DesktopApp& app) {
   PendingDialog* dialog = app.approvals.current();
   const bool list_was_open = dialog && dialog->choice_before_list;
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
-  if (list_was_open && !dialog->choice_before_list) app.input_guard.note_answer();
+  if (list_was_open && !dialog->choice_before_list) app.input_guard.answer.raise();
   show_remote_warning(app);
   end_layers();
 
@@ -297,16 +321,17 @@ void update_desktop_app(DesktopApp& app) {
   take_tray_commands(app);
   read_shares(app);
   recheck_appearance(app);
-  const bool needs_attention = take_ui_commands(app);
+  take_ui_commands(app);
   open_file_chooser(app);
   app.approvals.drop_abandoned();
+  const bool calls_person = app.approvals.let_in();
   if (app.approvals.turn() != dialog) {
-    if (pin_was_begun) app.input_guard.note_line();
+    if (pin_was_begun) app.input_guard.cut_pin.raise();
     // The key that waits was pressed for the dialog that was there.
     if (top_layer() == Layer::approval) return_focus();
   }
-  if (needs_attention && !app.quitting) reveal_main_window(app, true);
-  if (std::exchange(app.close_requested, false)) hide_main_window(app);
+  if (calls_person && !app.quitting) reveal_main_window(app, true);
+  if (std::exchange(app.close_requested, false)) close_main_window(app);
   read_token_status(app);
   tick_every_second(app);
   read_port_conflicts(app);
@@ -314,7 +339,7 @@ void update_desktop_app(DesktopApp& app) {
 }
 
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
-  app.input_guard.note_touch();
+  app.input_guard.note_key();
   if (!keystroke || !app.window_visible || !is_meant(app, *keystroke)) return;
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
@@ -322,8 +347,9 @@ void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
 
 SteadyTime next_frame_time(const DesktopApp& app) {
   const SteadyTime wished = app.clock() + take_redraw_wish();
-  if (!app.window_visible) return app.clock() + APPEARANCE_INTERVAL;
-  return std::min(wished, app.input_guard.next_look().value_or(wished));
+  const SteadyTime due = app.window_visible ? std::min(wished, app.input_guard.next_look().value_or(wished))
+                                            : app.clock() + APPEARANCE_INTERVAL;
+  return std::min(due, app.approvals.next_time().value_or(due));
 }
 
 }  // namespace vezuz_izev

@@ -17,8 +17,7 @@ namespace vezuz_izev {
 class DesktopShell {
  public:
   virtual ~DesktopShell() = default;
-  // Brings it to the front. False when the person was at it already.
-  virtual bool show_window(bool request_attention) = 0;
+  virtual void show_window(bool request_attention) = 0;  // brings it to the front
   virtual void hide_window() = 0;
   virtual void set_status(const std::string& status) = 0;
   virtual void copy_to_clipboard(const std::string& text) = 0;
@@ -39,7 +38,7 @@ struct DesktopApp {
   bool system_dark = false;  // what the desktop preferred last
 
   SteadyClock clock = std::chrono::steady_clock::now;
-  ApprovalQueue approvals;
+  ApprovalQueue approvals{[this] { return clock(); }};
   InputGuard input_guard;
   std::deque<TrayCommand> tray_commands;
   bool close_requested = false;

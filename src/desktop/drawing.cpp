@@ -264,20 +264,21 @@ bool button(int id, std::string_view label, const ButtonStyle& style) {
   const TextStyle letters{.size = style.text_size, .face = Face::bold};
   const ImVec2 label_size = text_size(label, letters);
   const ImVec2 size{style.width > 0 ? style.width : label_size.x + pt(32), pt(style.height)};
-  ImGui::BeginDisabled(!style.enabled);
+  const bool is_strong = style.enabled && (!style.agrees || clicks_count());
+  ImGui::BeginDisabled(!is_strong);
   const Pressable place = pressable(id, size, style.radius);
   ImGui::EndDisabled();
 
   ImDrawList& canvas = *ImGui::GetWindowDrawList();
-  const float strength = style.enabled ? 1.0F : 0.4F;
+  const float strength = is_strong ? 1.0F : 0.4F;
   canvas.AddRectFilled(place.corner, place.opposite, faded(ink(style.fill), strength), pt(style.radius));
-  if (style.enabled && (place.hovered || place.held)) {
+  if (is_strong && (place.hovered || place.held)) {
     const ImU32 sheen = place.held ? IM_COL32(0, 0, 0, 45) : IM_COL32(255, 255, 255, 30);
     canvas.AddRectFilled(place.corner, place.opposite, sheen, pt(style.radius));
   }
   const ImVec2 start{std::floor((place.corner.x + place.opposite.x - label_size.x) / 2),
                      std::floor((place.corner.y + place.opposite.y - label_size.y) / 2)};
-  write(start, label, letters, faded(ink(style.label), style.enabled ? 1.0F : 0.85F));
+  write(start, label, letters, faded(ink(style.label), is_strong ? 1.0F : 0.85F));
   return place.pressed && style.enabled;
 }
 

@@ -60,6 +60,7 @@ struct ButtonStyle {
   float height = 48;
   float width = 0;  // pixels; 0: as wide as the label
   bool enabled = true;
+  bool agrees = false;  // takes no click, and is pale, while that may have been meant for something else
 };
 bool button(int id, std::string_view label, const ButtonStyle& style);
 

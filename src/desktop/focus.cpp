@@ -24,7 +24,7 @@ struct LayerState {
 
 std::map<Layer, LayerState> layers;
 Layer top = Layer::main_window;
-bool counting = true;
+bool counting_keys = true, counting_clicks = true;
 bool scroll_to_focus = false;
 std::optional<Keystroke> waiting;
 double cursor_woken = 0;
@@ -53,8 +53,9 @@ void move_focus(int steps) {
 
 }  // namespace
 
-void begin_layers(bool keys_count) {
-  if (std::exchange(counting, keys_count) != keys_count) wake_text_cursor();
+void begin_layers(bool keys_count, bool clicks_count) {
+  if (std::exchange(counting_keys, keys_count) != keys_count) wake_text_cursor();
+  counting_clicks = clicks_count;
   for (auto& [layer, state] : layers) {
     state.window = nullptr;
     state.controls.clear();
@@ -89,7 +90,11 @@ bool drawing_top_layer() {
 }
 
 bool keys_count() {
-  return counting;
+  return counting_keys;
+}
+
+bool clicks_count() {
+  return counting_clicks;
 }
 
 void send_to_top_layer(Keystroke keystroke) {

@@ -12,8 +12,9 @@ namespace vezuz_izev {
 // From the bottom up.
 enum class Layer { main_window, pairing_form, menu, update, approval, choice_list, warning };
 
-// Around everything that a frame draws. While keys don't count, nothing looks as if it took them.
-void begin_layers(bool keys_count);
+// Around everything that a frame draws. While keys don't count, nothing looks as if it took them; nor do the
+// buttons that agree, while clicks don't.
+void begin_layers(bool keys_count, bool clicks_count);
 void end_layers();
 
 // Says what the window is that was begun last.
@@ -23,6 +24,7 @@ void enter_layer(Layer layer);
 Layer top_layer();
 bool drawing_top_layer();
 bool keys_count();
+bool clicks_count();
 
 // Tab and the arrows walk through the top layer's controls in the order they are drawn; an approval's arrows
 // are its own. Every other keystroke waits for the next frame.

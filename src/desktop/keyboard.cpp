@@ -1,8 +1,15 @@
 #include "desktop/keyboard.hpp"
 
+#include <SDL_video.h>
+
+#include <bitset>
 #include <cstring>
 
 #include "desktop/clipboard.hpp"
+#include "foundation/text.hpp"
+
+// Last: X11's headers come with it, and they define everyday words.
+#include <SDL_syswm.h>
 
 namespace vezuz_izev {
 namespace {
@@ -35,10 +42,28 @@ SecretText take_text(char* text) {
   return taken;
 }
 
+// What is copied often brings blanks and a line end, which no PIN has at its ends.
 std::optional<Keystroke> paste() {
-  const ClipboardText text = read_clipboard();
-  if (!text) return {};
-  return take_text(text.get());
+  const ClipboardText clipboard = read_clipboard();
+  if (!clipboard) return {};
+  const SecretText whole = take_text(clipboard.get());
+  return SecretText::copy_of(trim(whole.view()));
+}
+
+// Sees each of X11's events before SDL's own, which it corrects.
+int correct_repeats(void*, SDL_Event* event) {
+  static std::bitset<256> held;
+  static bool repeats = false;
+  if (event->type == SDL_KEYDOWN) event->key.repeat = repeats;
+  if (event->type != SDL_SYSWMEVENT) return true;
+  const XEvent& original = event->syswm.msg->msg.x11.event;
+  if (original.type == FocusOut) held.reset();  // nobody tells of what happens to them now
+  if (original.type == KeyRelease) held.reset(original.xkey.keycode);
+  if (original.type == KeyPress) {
+    repeats = held[original.xkey.keycode];
+    held.set(original.xkey.keycode);
+  }
+  return false;
 }
 
 std::optional<Keystroke> read_key(const SDL_KeyboardEvent& event) {
@@ -57,6 +82,12 @@ std::optional<Keystroke> read_key(const SDL_KeyboardEvent& event) {
 }
 
 }  // namespace
+
+void tell_held_keys_apart() {
+  if (SDL_GetCurrentVideoDriver() != std::string_view("x11")) return;
+  SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+  SDL_SetEventFilter(correct_repeats, nullptr);
+}
 
 std::optional<Keystroke> read_keystroke(SDL_Event& event) {
   // A busy machine notices late that a finger has left its key. No PIN has digits that were not pressed.

@@ -44,7 +44,12 @@ UpdateChoice update_ready_dialog(const StagedUpdate& update, const std::optional
     const auto& [choice, label, fill, letters] = CHOICES[at];
     const float width = ImGui::GetContentRegionAvail().x;
     if (button(static_cast<int>(at), label,
-               {.fill = fill, .label = letters, .height = 46, .width = width, .enabled = enabled}))
+               {.fill = fill,
+                .label = letters,
+                .height = 46,
+                .width = width,
+                .enabled = enabled,
+                .agrees = choice == UpdateChoice::open}))
       chosen = choice;
   });
   return chosen;
@@ -104,8 +109,7 @@ void show_update_ready_dialog(DesktopApp& app) {
   if (!app.show_update_dialog || !app.update_ready || app.approvals.current()) return;
   const UpdateChoice choice =
       update_ready_dialog(*app.update_ready, app.update_error, !app.opening_installer);
-  // It comes back where an approval's button was: the second half of a double click must not end the agent.
-  if (choice == UpdateChoice::open && app.input_guard.can_agree()) install_update(app);
+  if (choice == UpdateChoice::open) install_update(app);
   if (choice != UpdateChoice::later) return;
   app.show_update_dialog = false;
   app.update_error.reset();

@@ -70,6 +70,7 @@ class NativeWindow final : public DesktopShell {
     if (!window->context_) return no_window("SDL_GL_CreateContext");
     SDL_GL_SetSwapInterval(1);
 
+    tell_held_keys_apart();
     ImGui::CreateContext();
     ImGui::GetIO().IniFilename = nullptr;
     ImGui_ImplSDL2_InitForOpenGL(window->window_, window->context_);
@@ -91,7 +92,7 @@ class NativeWindow final : public DesktopShell {
 
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
-  bool show_window(bool request_attention) override {
+  void show_window(bool request_attention) override {
     // Wayland has no request that brings a minimised window back, but a new one comes to the front.
     if (std::exchange(minimised_, false) && !has_focus() &&
         SDL_GetCurrentVideoDriver() == std::string_view("wayland"))
@@ -107,7 +108,6 @@ class NativeWindow final : public DesktopShell {
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
-    return !focused;
   }
   void hide_window() override {
     if (tray_->is_in_sight()) return take_away();
@@ -119,13 +119,6 @@ class NativeWindow final : public DesktopShell {
 
   SDL_Window* handle() const { return window_; }
   void forget_picture() { shown_picture_ = 0; }
-
-  void note_pointer(Uint32 now) { pointer_came_ = now; }
-  // True at most once for each time.
-  bool pointer_has_just_come(Uint32 now) {
-    const auto came = std::exchange(pointer_came_, std::nullopt);
-    return came && std::chrono::milliseconds(now - *came) < InputGuard::REST;
-  }
 
   void follow_pointer(const SDL_Event& event) {
     const auto place = [this](const auto& at) {
@@ -258,8 +251,7 @@ class NativeWindow final : public DesktopShell {
   bool hidden_ = true;
   bool minimised_ = false;  // here; the person may have brought it back since
   LinkQuestion link_question_;
-  std::optional<ImVec2> pointer_;       // in the window's own units, while it is over it
-  std::optional<Uint32> pointer_came_;  // until its first step or click
+  std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
   bool button_is_down_ = false;
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
@@ -287,24 +279,6 @@ void start_watching_tokens(const UiStartInputs& inputs, const std::shared_ptr<To
     stop_token_monitor(*monitor);
 }
 
-// Whoever moves the pointer into the window comes over an edge. A quick hand is far inside when it is first
-// seen, but its next step is about as long.
-bool came_over_an_edge(SDL_Window* window, const SDL_MouseMotionEvent& first_step) {
-  constexpr int NEAR = 24;
-  const int x = first_step.x - 3 * first_step.xrel, y = first_step.y - 3 * first_step.yrel;
-  int width = 0, height = 0;
-  SDL_GetWindowSize(window, &width, &height);
-  return std::min({x, y, width - x, height - y}) < NEAR;
-}
-
-// Otherwise it was what lay above that has gone.
-bool was_meant_for_what_lay_above(NativeWindow& window, const SDL_Event& event) {
-  const bool steps = event.type == SDL_MOUSEMOTION && (event.motion.xrel != 0 || event.motion.yrel != 0);
-  if (!steps && event.type != SDL_MOUSEBUTTONDOWN) return false;
-  return window.pointer_has_just_come(event.common.timestamp) &&
-         !(steps && came_over_an_edge(window.handle(), event.motion));
-}
-
 // Under Wayland SDL asks the compositor for an input method's texts whenever the window gets the focus.
 void refuse_composed_text() {
   SDL_StopTextInput();
@@ -320,14 +294,16 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_WINDOWEVENT) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
-    if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) window.lose_focus(app.clock());
+    if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+      app.input_guard.note_focus(false);
+      window.lose_focus(app.clock());
+    }
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       refuse_composed_text();
-      app.input_guard.hands_come_from_elsewhere();
+      app.input_guard.note_focus(true);
     }
-    if (event.window.event == SDL_WINDOWEVENT_ENTER) window.note_pointer(event.common.timestamp);
+    if (event.window.event == SDL_WINDOWEVENT_ENTER) app.input_guard.pointer.raise();
   }
-  if (was_meant_for_what_lay_above(window, event)) app.input_guard.uncover();
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);
   window.follow_pointer(event);

@@ -43,6 +43,13 @@ Result<RegularFile> open_regular(const path& path, int access) {
   return file;
 }
 
+// `errno` then says why. The file manager's shares let access() have its way, and open an old file for
+// writing only to append. Those that cannot append at all judge when the file is replaced.
+bool is_write_protected(const path& path) {
+  const Descriptor file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  return file.get() < 0 && errno != EOPNOTSUPP;
+}
+
 Result<> require_unchanged(const path& path, std::string_view as_read) {
   auto now = read_regular_file(path);
   if (!now) return pass_on(now);
@@ -60,10 +67,10 @@ class Successor {
   }
 
   // With both of these `errno` says why not.
-  bool create_like(const RegularFile& old) {
+  bool create() {
     file_ = Descriptor(::mkostemp(name_.data(), O_CLOEXEC));
     is_spare_ = file_.get() >= 0;
-    return is_spare_ && take_owner(old.status) && take_rights(old);
+    return is_spare_ && take_owner_and_rights();
   }
   bool write(std::string_view content) {
     return write_all(file_.get(), content) && ::fsync(file_.get()) == 0;
@@ -72,13 +79,13 @@ class Successor {
   // For a target that nobody here has open: an office share lets no open file be replaced.
   Result<> take_over() {
     file_.close();
-    if (!takes_name()) {
+    if (!takes_name(target_)) {
       auto refused = file_failure();
-      // Some shares remove the old file before they refuse, and this one is then all there is.
-      is_spare_ = ::access(target_.c_str(), F_OK) == 0;
+      // Some shares remove the old file before they refuse, and this one is then all there is. Only opening
+      // the old one tells: its name and size are remembered for a while.
+      is_spare_ = open_regular(target_, O_RDONLY).has_value();
       if (is_spare_) return refused;
-      if (!takes_name())
-        return failure("file_unusable", refused.error().message + "; the signed document is " + name_);
+      if (!takes_name(target_)) return stay_visible(std::move(refused.error().message));
     }
     is_spare_ = false;
     ::fsync(Descriptor(::open(target_.parent_path().c_str(), O_RDONLY | O_CLOEXEC)).get());
@@ -87,30 +94,37 @@ class Successor {
 
  private:
   // Only what differs is set: the file system of a memory stick may know neither owners nor modes.
-  bool take_owner(const Status& old) {
-    if (::fstat(file_.get(), &status_) != 0) return false;
-    return (status_.st_uid == old.st_uid && status_.st_gid == old.st_gid) ||
-           ::fchown(file_.get(), old.st_uid, old.st_gid) == 0;
-  }
+  bool take_owner_and_rights() {
+    Status old{}, now{};
+    if (::stat(target_.c_str(), &old) != 0 || ::fstat(file_.get(), &now) != 0) return false;
+    if ((now.st_uid != old.st_uid || now.st_gid != old.st_gid) &&
+        ::fchown(file_.get(), old.st_uid, old.st_gid) != 0)
+      return false;
 
-  // Without its access list, the mode would give the whole group what the list gave to one colleague.
-  bool take_rights(const RegularFile& old) {
+    // Without its access list, the mode would give the whole group what the list gave to one colleague.
     constexpr const char* ACCESS_LIST = "system.posix_acl_access";
     std::vector<char> list(XATTR_SIZE_MAX);
-    const auto size = ::fgetxattr(old.descriptor.get(), ACCESS_LIST, list.data(), list.size());
+    const auto size = ::getxattr(target_.c_str(), ACCESS_LIST, list.data(), list.size());
     if (size <= 0)
       ::fremovexattr(file_.get(), ACCESS_LIST);  // one that the folder hands down
     else if (::fsetxattr(file_.get(), ACCESS_LIST, list.data(), static_cast<std::size_t>(size), 0) != 0)
       return false;
-    return status_.st_mode == old.status.st_mode || ::fchmod(file_.get(), old.status.st_mode & ALLPERMS) == 0;
+    return now.st_mode == old.st_mode || ::fchmod(file_.get(), old.st_mode & ALLPERMS) == 0;
   }
 
-  bool takes_name() const { return ::rename(name_.c_str(), target_.c_str()) == 0; }
+  bool takes_name(const path& name) const { return ::rename(name_.c_str(), name.c_str()) == 0; }
+
+  // Beside where the old document stood: "declaration-signed.a1B2c3.xml".
+  std::unexpected<ServiceError> stay_visible(std::string refusal) {
+    path seen = target_.parent_path() / target_.stem();
+    seen += "-signed" + name_.substr(name_.rfind('.')) + target_.extension().native();
+    return failure("file_unusable",
+                   refusal + "; the signed document is " + (takes_name(seen) ? seen.native() : name_));
+  }
 
   path target_;
   std::string name_;
   Descriptor file_;
-  Status status_{};
   bool is_spare_ = false;
 };
 
@@ -141,18 +155,19 @@ Result<> rewrite_now(const path& named, std::string_view as_read, std::string_vi
   }
   if (unresolved) return file_failure(unresolved.value());
 
-  // A rename would not mind that the file is write-protected.
-  auto old = open_regular(target, O_WRONLY);
-  if (!old) return pass_on(old);
+  // A rename would not mind.
+  if (is_write_protected(target)) return file_failure();
 
   Successor successor(target);
-  const bool is_created = successor.create_like(*old);
-  const bool is_forbidden = !is_created && (errno == EACCES || errno == EPERM || errno == EROFS);
-  if (!is_forbidden && !(is_created && successor.write(content))) return file_failure();
+  const int refusal = successor.create() ? 0 : errno;
+  const bool is_forbidden = refusal == EACCES || refusal == EPERM || refusal == EROFS;
+  if (refusal != 0 && !is_forbidden) return file_failure(refusal);
+  if (refusal == 0 && !successor.write(content)) return file_failure();
   if (auto unchanged = require_unchanged(target, as_read); !unchanged) return unchanged;
-  if (!is_created) return write_in_place(old->descriptor.get(), as_read.size(), content);
-  old->descriptor.close();
-  return successor.take_over();
+  if (refusal == 0) return successor.take_over();
+
+  auto old = open_regular(target, O_WRONLY);
+  return old ? write_in_place(old->descriptor.get(), as_read.size(), content) : file_failure(refusal);
 }
 
 }  // namespace

@@ -18,7 +18,8 @@ Result<std::string> read_regular_file(const std::filesystem::path& path);
 
 // Gives a person's document a new content, unless it no longer holds `as_read`. The new one reaches the disk
 // beside it and then takes its name, so a full disk or a crash leaves the old one whole. Mode and owner stay,
-// and a symbolic link stays a link. It is written in place only where no such successor can be made.
+// and a symbolic link stays a link. It is written in place only where no such successor can be made. Where a
+// share has removed the old one and lets nothing take its name, the failure tells where the new one is.
 Task<Result<>> rewrite_regular_file(std::filesystem::path path, std::string as_read, std::string content);
 
 }  // namespace vezuz_izev

@@ -13,7 +13,8 @@ Task<HttpResponse> upgrade(std::shared_ptr<SigningService> service, std::shared_
   if (auto refusal = refuse_handshake(request)) co_return *std::move(refusal);
   auto origin = dialect->admit(request);
   if (!origin) co_return std::move(origin.error());
-  const Caller caller{.service = std::move(service), .origin = std::move(*origin)};
+  const Caller caller{
+      .service = std::move(service), .origin = std::move(*origin), .cancellation = request.client_gone};
   auto session = [dialect, caller](WebSocket socket) {
     return run_session(std::move(socket), dialect, caller);
   };
@@ -58,8 +59,7 @@ Task<bool> PageSession::answer_by_rule(WebSocketMessage message) {
   return send(apply(message.is_text ? dialect_->text_during_wait : dialect_->binary_during_wait, message));
 }
 
-// Left in the connection they would stand before its end, and a page that leaves would not be noticed. What
-// they take is paid for like any message, and when there is no room the next ones do wait there.
+// Left in the connection they would fall under the next request's rules.
 Task<bool> PageSession::keep(WebSocketMessage message) {
   kept_.push_back(std::move(message));
   co_return true;

@@ -48,23 +48,23 @@ class PageSession {
   SigningService& service() const { return *caller_.service; }
   const std::string& origin() const { return caller_.origin; }
 
-  // Fires when the page leaves during one of the two waits below; the session then ends.
+  // Fires when the page leaves; the session then ends.
   CancellationSignal& cancellation() const { return *caller_.cancellation; }
   bool has_left() const { return cancellation().fired(); }
 
-  // This page, with its cancellation, as the signing flows want it.
+  // This page, as the signing flows want it. They end when it leaves.
   Caller caller(std::string client_request_id, std::optional<std::string> description = std::nullopt,
                 std::optional<std::string> preferred_token_id = std::nullopt) const;
 
-  // Waits for an operation while further frames are treated by the dialect's rules, and are lost. When the
-  // page leaves, the operation has two seconds to end, and the result is `website_disconnected_error`
+  // For the dialect's rules: while the operation runs, further frames are treated by them, and are lost. When
+  // the page leaves, the operation has two seconds to end, and the result is `website_disconnected_error`
   // whatever it gave. Once the page has left, no operation is begun. Waits do not nest.
   template <class T>
   Task<Result<T>> exclusively(Task<Result<T>> operation) {
     return wait_for(std::move(operation), &PageSession::answer_by_rule);
   }
 
-  // The same, but further frames wait for their turn.
+  // The same, but further frames wait for their turn, and no later request's rules touch them.
   template <class T>
   Task<Result<T>> keeping_frames(Task<Result<T>> operation) {
     return wait_for(std::move(operation), &PageSession::keep);
@@ -79,7 +79,6 @@ class PageSession {
 
   template <class T>
   Task<Result<T>> wait_for(Task<Result<T>> operation, Meanwhile meanwhile) {
-    if (socket_.peer_gone().fired()) cancellation().fire();
     if (!has_left()) {
       auto result = co_await run_while_connected(socket_, cancellation(), std::move(operation),
                                                  std::bind_front(meanwhile, this));

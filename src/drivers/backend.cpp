@@ -2,10 +2,11 @@
 
 namespace vezuz_izev {
 
-Task<TokenSurvey> SignerBackend::survey_tokens() {
-  auto tokens = co_await list_tokens();
-  if (!tokens) co_return TokenSurvey{.trouble = std::move(tokens.error().message), .trouble_may_pass = true};
-  co_return TokenSurvey{.tokens = std::move(*tokens)};
+Task<TokenSurvey> SignerBackend::survey_tokens(bool) {
+  TokenSurvey survey{.tokens = co_await list_tokens()};
+  survey.may_grow = !survey.tokens;
+  if (!survey.tokens) survey.trouble = survey.tokens.error().message;
+  co_return survey;
 }
 
 }  // namespace vezuz_izev

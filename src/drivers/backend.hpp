@@ -9,14 +9,10 @@ namespace vezuz_izev {
 
 // What is plugged in, for whoever watches it.
 struct TokenSurvey {
-  std::vector<TokenCertificateEntry> tokens;
-  std::string trouble;            // for people: why a token is not among them, or none at all
-  bool trouble_may_pass = false;  // without a card coming or going, so it is worth another look
-};
-
-struct TokensInSight {
-  std::uint64_t changes = 0;                 // another number once a token has come or gone
-  std::vector<TokenCertificateEntry> known;  // of those that have not been read yet, nothing
+  std::uint64_t changes = 0;                          // another number once a token has come or gone
+  Result<std::vector<TokenCertificateEntry>> tokens;  // an error when no token could be read
+  std::string trouble;    // for people: why a token is not among them, or none at all
+  bool may_grow = false;  // without a card coming or going, so it is worth another look
 };
 
 // How asynchronous code reaches the tokens. Each call runs on the blocking pool, one operation at a time for
@@ -30,9 +26,9 @@ class SignerBackend {
 
   // ---- For whoever watches the tokens
 
-  virtual TokensInSight look_at_tokens() { return {}; }  // touches no card and blocks for a moment
+  virtual TokenSurvey look_at_tokens() { return {}; }  // touches no card and blocks for a moment
 
-  virtual Task<TokenSurvey> survey_tokens();  // reads only what is not known yet
+  virtual Task<TokenSurvey> survey_tokens(bool afresh);  // else reads only what is not known yet
 
   // `call` comes from any thread when the tokens may hold something else than the last survey has told.
   virtual void when_outdated(std::function<void()> call) { std::ignore = call; }

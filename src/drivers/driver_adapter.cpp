@@ -68,11 +68,12 @@ std::vector<TokenCertificateEntry> entries_of(const std::vector<DriverCertificat
 }
 
 // Why something is not on the list. A closed road is missed only when the others led to nothing.
-std::optional<TokenReader::Fault> fault_in(const CardsInSight& sight, bool nothing_was_read) {
-  if (sight.closed_road && nothing_was_read) return TokenReader::Fault{*sight.closed_road, true};
+std::vector<TokenReader::Fault> faults_in(const CardsInSight& sight, bool nothing_was_read) {
+  std::vector<TokenReader::Fault> faults;
+  if (sight.closed_road && nothing_was_read) faults.push_back({*sight.closed_road, true});
   for (const SharedReader& reader : sight.readers)
-    if (auto fault = reader->fault()) return fault;
-  return std::nullopt;
+    if (auto fault = reader->fault()) faults.push_back(std::move(*fault));
+  return faults;
 }
 
 // The holder of an expired certificate has plugged the token in and must hear why it is not listed, also when
@@ -91,32 +92,40 @@ std::string expiry_notice(const std::vector<DriverCertificate>& certificates,
                      fmt::join(names, ", "));
 }
 
+TokenSurvey survey_of(const DriverAdapter::Tokens& tokens, const CardsInSight& sight) {
+  const auto certificates = certificates_in(tokens, sight);
+  const bool nothing_was_read = certificates.empty();
+  TokenSurvey survey{.changes = sight.changes, .tokens = entries_of(certificates, tokens.clock())};
+  const auto faults = faults_in(sight, nothing_was_read);
+  survey.may_grow = std::ranges::any_of(faults, &TokenReader::Fault::may_pass);
+
+  const auto fault = std::ranges::find_if(faults, [&](const TokenReader::Fault& each) {
+    return nothing_was_read || !each.error.card_is_silent();  // it may be in the wrong way round
+  });
+  if (fault == faults.end()) {
+    survey.trouble = expiry_notice(certificates, *survey.tokens);
+  } else {
+    ServiceError error = token_service_error(fault->error);
+    survey.trouble = error.message;
+    if (nothing_was_read) survey.tokens = std::unexpected(std::move(error));
+  }
+  return survey;
+}
+
+Task<TokenSurvey> survey(SharedTokens tokens, bool afresh) {
+  co_return survey_of(*tokens, co_await read_cards(tokens->readers, afresh));
+}
+
 // Somebody has looked, or tried to sign, and may know more than the last survey.
 void tell_watcher(DriverAdapter::Tokens& tokens) {
   std::lock_guard lock(tokens.mutex);
   if (tokens.when_outdated) tokens.when_outdated();
 }
 
-Task<Result<std::vector<TokenCertificateEntry>>> list_entries(SharedTokens tokens) {
-  const CardsInSight sight = co_await read_cards(tokens->readers, true);
-  const auto certificates = certificates_in(*tokens, sight);
-  const auto fault = fault_in(sight, certificates.empty());
-  if (certificates.empty() && fault) co_return std::unexpected(token_service_error(fault->error));
-  tell_watcher(*tokens);
-  co_return entries_of(certificates, tokens->clock());
-}
-
-Task<TokenSurvey> survey(SharedTokens tokens) {
-  const CardsInSight sight = co_await read_cards(tokens->readers, false);
-  const auto certificates = certificates_in(*tokens, sight);
-  TokenSurvey survey{.tokens = entries_of(certificates, tokens->clock())};
-  if (const auto fault = fault_in(sight, certificates.empty())) {
-    survey.trouble = token_service_error(fault->error).message;
-    survey.trouble_may_pass = fault->may_pass;
-  } else {
-    survey.trouble = expiry_notice(certificates, survey.tokens);
-  }
-  co_return survey;
+Task<Result<std::vector<TokenCertificateEntry>>> list(SharedTokens tokens) {
+  auto listed = (co_await survey(tokens, true)).tokens;
+  if (listed) tell_watcher(*tokens);
+  co_return listed;
 }
 
 // ---- One token
@@ -125,16 +134,8 @@ std::string fingerprint_of(std::string_view token_id) {
   return ascii_upper(token_id.substr(token_id.find(':') + 1));
 }
 
-// What is known is enough when it names one reader. Before anybody hears "none" or "several", all are read.
-Task<CardsInSight> look_for(SharedTokens tokens, std::string fingerprint) {
-  CardsInSight sight = co_await look_at_cards(tokens->readers);
-  const auto holds_it = [&](const SharedReader& reader) { return reader->holds(fingerprint); };
-  if (std::ranges::count_if(sight.readers, holds_it) != 1) sight = co_await read_cards(tokens->readers, true);
-  co_return sight;
-}
-
 Task<Result<DriverCertificate>> find_certificate(SharedTokens tokens, std::string token_id) {
-  const CardsInSight sight = co_await look_for(tokens, fingerprint_of(token_id));
+  const CardsInSight sight = co_await find_card(tokens->readers, fingerprint_of(token_id));
   co_return find_valid_local_certificate(certificates_in(*tokens, sight), token_id, tokens->clock());
 }
 
@@ -143,15 +144,16 @@ Task<Result<SharedReader>> find_reader(SharedTokens tokens, std::string token_id
   if (!driver) co_return pass_on(driver);
 
   const std::string fingerprint = fingerprint_of(token_id);
-  const CardsInSight sight = co_await look_for(tokens, fingerprint);
+  const CardsInSight sight = co_await find_card(tokens->readers, fingerprint);
   auto holders = sight.readers;
   std::erase_if(holders, [&](const SharedReader& reader) { return !reader->holds(fingerprint); });
   if (holders.size() == 1) co_return holders.front();
   if (holders.size() > 1)  // each has a PIN of its own
     co_return failure("ambiguous_token", "có nhiều USB token chứa cùng chứng thư này; hãy chỉ cắm một token");
-  const auto fault = fault_in(sight, true);
+  const auto faults = faults_in(sight, true);
+  const auto passing = std::ranges::find(faults, true, &TokenReader::Fault::may_pass);
   co_return std::unexpected(token_service_error(
-      fault && fault->may_pass ? fault->error : ViriTokenError{ViriTokenError::Kind::not_found}));
+      passing != faults.end() ? passing->error : ViriTokenError{ViriTokenError::Kind::not_found}));
 }
 
 // The turn goes with the work, which outlives a task that is cancelled.
@@ -199,8 +201,8 @@ Task<bool> wait_with_patience(SharedReader reader, std::shared_ptr<Event> card_i
 }
 
 template <class Work, class Outcome = std::invoke_result_t<Work&, TurnAtToken&>>
-Task<Outcome> run_at_reader(SharedReader reader, std::shared_ptr<Work> work) {
-  const auto card_is_ours = std::make_shared<Event>();
+Task<Outcome> run_at_reader(SharedReader reader, std::shared_ptr<Event> card_is_ours,
+                            std::shared_ptr<Work> work) {
   auto running = run_in_turn(reader, card_is_ours, std::move(work));
   auto outcome = co_await run_watched<Outcome>(std::move(running),
                                                std::bind_front(wait_with_patience, reader, card_is_ours));
@@ -215,10 +217,12 @@ Task<Outcome> run_at_token(SharedTokens tokens, std::string token_id, Work work)
   for (bool is_last_try = false;; is_last_try = true) {
     const auto reader = co_await find_reader(tokens, token_id);
     if (!reader) co_return pass_on(reader);
-    auto outcome = co_await run_at_reader(*reader, shared_work);
+    const auto card_is_ours = std::make_shared<Event>();
+    auto outcome = co_await run_at_reader(*reader, card_is_ours, shared_work);
 
     // Such a card has seen no PIN, and the right one may be in another reader by now.
-    const bool card_holds_something_else = !outcome && outcome.error().code == "token_not_found";
+    const bool card_holds_something_else =
+        !outcome && outcome.error().code == "token_not_found" && !card_is_ours->fired();
     if (!card_holds_something_else) co_return outcome;
     tell_watcher(*tokens);
     if (is_last_try) co_return outcome;
@@ -372,16 +376,15 @@ DriverAdapter::DriverAdapter(DriverRegistry registry, WallClock clock, Milliseco
     : tokens_(std::make_shared<Tokens>(std::move(registry), std::move(clock), patience)) {}
 
 Task<Result<std::vector<TokenCertificateEntry>>> DriverAdapter::list_tokens() {
-  return list_entries(tokens_);
+  return list(tokens_);
 }
 
-TokensInSight DriverAdapter::look_at_tokens() {
-  const CardsInSight sight = tokens_->readers->look();
-  return {sight.changes, entries_of(certificates_in(*tokens_, sight), tokens_->clock())};
+TokenSurvey DriverAdapter::look_at_tokens() {
+  return survey_of(*tokens_, tokens_->readers->look(TokenReaders::Look::whole));
 }
 
-Task<TokenSurvey> DriverAdapter::survey_tokens() {
-  return survey(tokens_);
+Task<TokenSurvey> DriverAdapter::survey_tokens(bool afresh) {
+  return survey(tokens_, afresh);
 }
 
 void DriverAdapter::when_outdated(std::function<void()> call) {

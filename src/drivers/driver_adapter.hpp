@@ -18,8 +18,8 @@ class DriverAdapter final : public SignerBackend, public PdfSignerBackend {
                          Milliseconds patience = std::chrono::seconds(8));
 
   Task<Result<std::vector<TokenCertificateEntry>>> list_tokens() override;
-  TokensInSight look_at_tokens() override;
-  Task<TokenSurvey> survey_tokens() override;
+  TokenSurvey look_at_tokens() override;
+  Task<TokenSurvey> survey_tokens(bool afresh) override;
   void when_outdated(std::function<void()> call) override;
 
   Task<Result<TokenSignature>> sign_sha256_digest(std::string token_id, Sha256 digest,

@@ -156,16 +156,14 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
   while (wait_for_refresh(*monitor, tokens.inventory->token_registry, vain_looks)) {
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
     // A new one may have stood on its token for weeks.
-    if (a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), system_time()))
-      if (auto renewed = runtime.run(tokens.backend->list_tokens()))
-        diff_token_inventory(*tokens.inventory, generation, std::move(*renewed));
-    TokenSurvey survey = runtime.run(tokens.backend->survey_tokens());
-    const bool nothing_was_read = survey.tokens.empty() && !survey.trouble.empty();
-    if (!nothing_was_read && !diff_token_inventory(*tokens.inventory, generation, std::move(survey.tokens))) {
+    const bool one_has_ended =
+        a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), system_time());
+    TokenSurvey survey = runtime.run(tokens.backend->survey_tokens(one_has_ended));
+    if (survey.tokens && !diff_token_inventory(*tokens.inventory, generation, std::move(*survey.tokens))) {
       request_refresh(*monitor);
       continue;
     }
-    vain_looks = survey.trouble_may_pass ? vain_looks + 1 : 0;
+    vain_looks = survey.may_grow ? vain_looks + 1 : 0;
     const auto phase = survey.trouble.empty() ? Phase::ready : Phase::failed;
     publish_token_status(*monitor, generation, {phase, std::move(survey.trouble)});
   }
@@ -187,9 +185,11 @@ void run_token_presence_supervisor(TokenSource tokens, std::shared_ptr<TokenMoni
 
   std::optional<std::uint64_t> changes;
   while (true) {
-    TokensInSight sight = tokens.backend->look_at_tokens();
-    if (changes != sight.changes) announce_token_change(*tokens.inventory, std::move(sight.known), *monitor);
-    changes = sight.changes;
+    TokenSurvey known = tokens.backend->look_at_tokens();
+    if (changes != known.changes)
+      announce_token_change(*tokens.inventory,
+                            std::move(known.tokens).value_or(std::vector<TokenCertificateEntry>()), *monitor);
+    changes = known.changes;
 
     std::unique_lock lock(monitor->mutex);
     const auto has_news = [&] { return monitor->stopped || (watcher && watcher->has_news); };

@@ -55,6 +55,15 @@ TokenReader::Use::~Use() {
   reader.work_ = Work::none;
 }
 
+TokenReader::TokenReader(std::shared_ptr<const CardRoad> card_road, CardInPort card_place,
+                         std::chrono::nanoseconds patience)
+    : road(std::move(card_road)), place(std::move(card_place)), patience_(patience) {
+  const bool daemon_could_not_wake_it = !road->is_usb && place.atr.empty();
+  if (!daemon_could_not_wake_it) return;
+  error_ = silence();
+  obstacle_ = Obstacle::silent_card;
+}
+
 std::vector<CardCertificate> TokenReader::certificates() const {
   std::lock_guard lock(mutex_);
   return certificates_.value_or(std::vector<CardCertificate>());
@@ -73,6 +82,11 @@ std::optional<TokenReader::Fault> TokenReader::fault() const {
   if (error_) return Fault{*error_, reading_ || obstacle_ != Obstacle::wrong_answers};
   if (reading_) return Fault{what_hinders, true};
   return std::nullopt;
+}
+
+bool TokenReader::is_silent() const {
+  std::lock_guard lock(mutex_);
+  return error_ && obstacle_ == Obstacle::silent_card;
 }
 
 std::shared_ptr<Event> TokenReader::order_reading(std::shared_ptr<TokenReader> reader, bool afresh,
@@ -197,8 +211,8 @@ TokenReaders::TokenReaders(const std::vector<std::shared_ptr<const CardRoad>>& r
   for (const auto& road : roads) outlooks_.push_back({road, road->open(), {}});
 }
 
-TokenResult<> TokenReaders::look_through(Outlook& outlook) const {
-  const auto cards = outlook.ports->look();
+TokenResult<> TokenReaders::look_through(Outlook& outlook, Look kind) const {
+  const auto cards = kind == Look::quick ? outlook.ports->look_quickly() : outlook.ports->look();
   if (!cards) return pass_on(cards);
   const auto known = std::exchange(outlook.readers, {});
   for (const CardInPort& place : *cards) {
@@ -210,14 +224,14 @@ TokenResult<> TokenReaders::look_through(Outlook& outlook) const {
   return {};
 }
 
-CardsInSight TokenReaders::look() {
+CardsInSight TokenReaders::look(Look kind) {
   std::lock_guard lock(mutex_);
   CardsInSight sight;
   for (Outlook& outlook : outlooks_) {
-    auto looked = look_through(outlook);
+    auto looked = look_through(outlook, kind);
     if (!looked) {
       outlook = {outlook.road, outlook.road->open(), {}};
-      looked = look_through(outlook);
+      looked = look_through(outlook, kind);
     }
     if (!looked && &outlook == &outlooks_.front()) sight.closed_road = looked.error();
     sight.readers.insert(sight.readers.end(), outlook.readers.begin(), outlook.readers.end());
@@ -228,38 +242,85 @@ CardsInSight TokenReaders::look() {
   return sight;
 }
 
-Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers) {
+namespace {
+
+using Look = TokenReaders::Look;
+
+Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers, Look kind) {
   auto turn = co_await readers->one_look.take();
-  auto look = [readers, turn = std::move(turn)] { return readers->look(); };
+  auto look = [readers, kind, turn = std::move(turn)] { return readers->look(kind); };
   co_return co_await run_blocking(std::move(look), Line::none);
 }
 
-Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh) {
+using Readers = std::vector<std::shared_ptr<TokenReader>>;
+using IsWanted = std::function<bool(const Readers::value_type&)>;
+
+// Those that are due, which it returns.
+Task<Readers> read_side_by_side(Readers readers, bool afresh) {
   const auto executor = co_await asio::this_coro::executor;
-  CardsInSight sight = co_await look_at_cards(readers);
   struct Reading {
     std::shared_ptr<TokenReader> reader;
     std::shared_ptr<Event> end;
     std::unique_ptr<Deadline> patience;
   };
   std::vector<Reading> readings;
-  for (const auto& reader : sight.readers)
+  for (const auto& reader : readers)
     if (auto end = TokenReader::order_reading(reader, afresh, executor))
       readings.push_back(
           {reader, std::move(end), std::make_unique<Deadline>(executor, reader->patience_left())});
+  readers.clear();
   Deadline moment(executor, MOMENT);
   for (const auto& [reader, end, patience] : readings) {
     const bool is_over = co_await first_of(*end, patience->passed(), moment.passed()) < 2;
     if (!is_over && !reader->is_known_and_kept()) co_await first_of(*end, patience->passed());
+    readers.push_back(reader);
+  }
+  co_return readers;
+}
+
+// Each look at a silent card and each try to read it takes its time, also from the others where a driver
+// serves one reader after the other. So this is left to the watcher, unless what is wanted is missing.
+Task<CardsInSight> read_cards_for(IsWanted is_wanted, std::shared_ptr<TokenReaders> readers, bool afresh) {
+  CardsInSight sight = co_await look_at_cards(readers, Look::quick);
+  Readers silent, others;
+  for (const auto& reader : sight.readers) (reader->is_silent() ? silent : others).push_back(reader);
+  const Readers read = co_await read_side_by_side(others, afresh);
+
+  if (std::ranges::none_of(sight.readers, is_wanted)) {
+    sight = co_await look_at_cards(readers, Look::whole);
+    Readers left = sight.readers;
+    std::erase_if(left, [&](const auto& reader) { return std::ranges::count(read, reader) > 0; });
+    co_await read_side_by_side(left, afresh);
+  } else if (!afresh) {
+    for (const auto& reader : silent)
+      TokenReader::order_reading(reader, afresh, co_await asio::this_coro::executor);
   }
 
   // Of a card that was read now, another reader was known to hold the certificate: it has moved.
-  const auto has_moved = [&](const Reading& reading) {
+  const auto has_moved = [&](const auto& reader) {
     return std::ranges::any_of(sight.readers, [&](const auto& other) {
-      return other != reading.reader && share_a_certificate(*reading.reader, *other);
+      return other != reader && share_a_certificate(*reader, *other);
     });
   };
-  if (!afresh && std::ranges::any_of(readings, has_moved)) co_return co_await read_cards(readers, true);
+  if (!afresh && std::ranges::any_of(read, has_moved))
+    co_return co_await read_cards_for(std::move(is_wanted), readers, true);
+  co_return sight;
+}
+
+}  // namespace
+
+Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh) {
+  const auto holds_any = [](const auto& reader) { return !reader->certificates().empty(); };
+  return read_cards_for(holds_any, std::move(readers), afresh);
+}
+
+Task<CardsInSight> find_card(std::shared_ptr<TokenReaders> readers, std::string fingerprint) {
+  const auto holds_it = [fingerprint = std::move(fingerprint)](const auto& reader) {
+    return reader->holds(fingerprint);
+  };
+  CardsInSight sight = co_await look_at_cards(readers, Look::quick);
+  if (std::ranges::count_if(sight.readers, holds_it) != 1)
+    sight = co_await read_cards_for(holds_it, readers, true);
   co_return sight;
 }
 

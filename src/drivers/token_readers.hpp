@@ -6,8 +6,8 @@
 #include "async/turns.hpp"
 #include "viri-token/viri_token.hpp"
 
-// The readers that hold a token, each with what is known of it. Here, and nowhere else, is decided when a
-// card is read.
+// The readers that hold a token, each with what is known of it. Whoever asks says what they want to know;
+// here, and nowhere else, is decided which cards are read for it, and which are waited for.
 //
 // What is known of a card ends when it is pulled out, when it turns out to hold something else, and with the
 // daemon that told of its reader. Another card's coming and going ends nothing. And nobody is told "no" from
@@ -25,8 +25,7 @@ struct CardRoad {
 class TokenReader {
  public:
   TokenReader(std::shared_ptr<const CardRoad> card_road, CardInPort card_place,
-              std::chrono::nanoseconds patience)
-      : road(std::move(card_road)), place(std::move(card_place)), patience_(patience) {}
+              std::chrono::nanoseconds patience);
 
   const std::shared_ptr<const CardRoad> road;
   const CardInPort place;
@@ -42,6 +41,7 @@ class TokenReader {
     bool may_pass = false;  // without the card coming or going
   };
   std::optional<Fault> fault() const;  // why nothing is known
+  bool is_silent() const;              // it has not answered yet, and may be in the wrong way round
 
   // Reads the card if that is due: `afresh`, because somebody wants to know how it is now. Fires at the end;
   // all who ask meanwhile share one reading. Nothing when all is known.
@@ -121,7 +121,10 @@ class TokenReaders {
 
   Turns one_look;  // for tasks, so that they wait without threads
 
-  CardsInSight look();  // blocks for a moment
+  // Blocks for a moment. A whole look takes half a second where a card is silent; a quick one tells of that
+  // card as it was.
+  enum class Look : std::uint8_t { whole, quick };
+  CardsInSight look(Look kind);
 
  private:
   // What is seen through these ports lasts no longer than they do.
@@ -130,7 +133,7 @@ class TokenReaders {
     std::unique_ptr<TokenPorts> ports;
     std::vector<std::shared_ptr<TokenReader>> readers;
   };
-  TokenResult<> look_through(Outlook& outlook) const;
+  TokenResult<> look_through(Outlook& outlook, Look kind) const;
 
   const std::chrono::nanoseconds patience_;
   std::mutex mutex_;
@@ -138,10 +141,12 @@ class TokenReaders {
   CardsInSight last_;
 };
 
-Task<CardsInSight> look_at_cards(std::shared_ptr<TokenReaders> readers);
-
-// Looks, and reads side by side the cards that are due. One that takes too long holds up nobody: its reading
-// goes on, and the next who asks finds the outcome.
+// Looks, and reads side by side the cards that are due. One that takes too long holds up nobody, nor does a
+// silent one beside a token: its reading goes on, and the next who asks finds the outcome.
 Task<CardsInSight> read_cards(std::shared_ptr<TokenReaders> readers, bool afresh);
+
+// For one certificate. What is known is enough when it names one reader; before anybody hears "none" or
+// "several", all are read.
+Task<CardsInSight> find_card(std::shared_ptr<TokenReaders> readers, std::string fingerprint);
 
 }  // namespace vezuz_izev

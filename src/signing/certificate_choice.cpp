@@ -49,6 +49,18 @@ ServiceError serial_not_found_error(const std::vector<TokenCertificateEntry>& co
                                    requested_serial, fmt::join(certificates, "; ")));
 }
 
+Result<std::vector<TokenCertificateEntry>> keep_eligible(std::vector<TokenCertificateEntry> entries,
+                                                         SigningService& service, std::string_view origin,
+                                                         bool shared_tokens) {
+  std::erase_if(entries, [&](const TokenCertificateEntry& entry) {
+    return (entry.remote && !shared_tokens) || !token_is_eligible(service, origin, 1, entry);
+  });
+  if (entries.empty())
+    return failure("token_not_found", shared_tokens ? "no USB token certificate is available"
+                                                    : "no local USB token certificate is available");
+  return entries;
+}
+
 Task<Result<TokenCertificateEntry>> ask_for_certificate(ConfirmationRequest question,
                                                         std::vector<TokenCertificateEntry> candidates,
                                                         SigningService& service,
@@ -96,13 +108,9 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
     return any_will_do || has_serial(entry, requested_serial, rules.serial_rule);
   };
   auto candidates = co_await list_available_tokens(service, is_wanted);
+  if (candidates)
+    candidates = keep_eligible(std::move(*candidates), service, *canonical, rules.shared_tokens);
   if (!candidates) co_return pass_on(candidates);
-  std::erase_if(*candidates, [&](const TokenCertificateEntry& entry) {
-    return (entry.remote && !rules.shared_tokens) || !token_is_eligible(service, *canonical, 1, entry);
-  });
-  if (candidates->empty())
-    co_return failure("token_not_found", rules.shared_tokens ? "no USB token certificate is available"
-                                                             : "no local USB token certificate is available");
 
   const bool serial_missing = std::ranges::none_of(*candidates, is_wanted);
   if (serial_missing) {
@@ -125,6 +133,19 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
   if (chosen->certificate_der.empty())
     co_return failure("certificate_unavailable", "USB token backend did not return the public certificate");
   co_return selected_certificate(*chosen);
+}
+
+Task<Result<std::vector<TokenCertificateEntry>>> list_certificates(SigningService& service,
+                                                                   std::string origin,
+                                                                   CancellationSignal& cancellation,
+                                                                   bool shared_tokens) {
+  const auto canonical = co_await confirm_website_pairing(service, std::move(origin), cancellation);
+  if (!canonical) co_return pass_on(canonical);
+  if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());
+  auto tokens = co_await refresh_token_list(service);
+  if (!tokens) co_return pass_on(tokens);
+  std::erase_if(*tokens, [](const TokenCertificateEntry& entry) { return entry.certificate_der.empty(); });
+  co_return keep_eligible(std::move(*tokens), service, *canonical, shared_tokens);
 }
 
 Task<Result<SelectedCertificate>> select_tax_portal_certificate(SigningService& service, std::string origin,

@@ -2,8 +2,8 @@
 
 #include "signing/token_choice.hpp"
 
-// How a website gets a certificate to sign with: one road, and a record of what each endpoint says and
-// allows.
+// How a website gets a certificate to sign with, or a list of them: one road, and a record of what each
+// endpoint says and allows.
 namespace vezuz_izev {
 
 struct SelectedCertificate {
@@ -37,6 +37,13 @@ Task<Result<SelectedCertificate>> select_certificate(const CertificateChoiceRule
                                                      SigningService& service, std::string origin,
                                                      std::string requested_serial,
                                                      CancellationSignal& cancellation);
+
+// All that the website may sign with, read afresh; never empty. Pairs it first, if need be. Service and
+// signal must outlive the call.
+Task<Result<std::vector<TokenCertificateEntry>>> list_certificates(SigningService& service,
+                                                                   std::string origin,
+                                                                   CancellationSignal& cancellation,
+                                                                   bool shared_tokens = true);
 
 Task<Result<SelectedCertificate>> select_tax_portal_certificate(SigningService& service, std::string origin,
                                                                 std::string requested_serial,

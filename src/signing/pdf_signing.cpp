@@ -41,7 +41,6 @@ ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& sto
       ->pdf_prompt({.origin = call.origin,
                     .client_request_id = call.client_request_id,
                     .token_id = token.token_id,
-                    .token_label = token.display_name,
                     .company_name = token.company_name,
                     .file_name = request.file_name,
                     .digest_text = call.bound_value,

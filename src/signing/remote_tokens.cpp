@@ -103,6 +103,7 @@ Task<Result<TokenSignature>> sign_via_remote_token(RemoteTokenRegistry& registry
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
   if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
+  request.token = grant->token;
   const Sha256 digest = request.digest;
   auto signature = co_await grant->session->sign_digest(std::move(request));
   if (signature && !comes_from(grant->token, digest, *signature))
@@ -115,6 +116,7 @@ Task<Result<SignedPdf>> sign_pdf_via_remote_token(RemoteTokenRegistry& registry,
   auto grant = check_remote_token_grant(registry, request.origin, token_id);
   if (!grant) co_return pass_on(grant);
   request.holder_token_id = std::move(grant->holder_token_id);
+  request.token = grant->token;
   const SentDocument sent{request.pdf.size(), sha256(request.pdf)};
   auto document = co_await grant->session->sign_pdf(std::move(request));
   if (!document) co_return pass_on(document);

@@ -14,6 +14,7 @@ struct RemoteDigestRequest {
   std::string origin;
   std::string request_id;
   std::string holder_token_id;
+  TokenCertificateEntry token;
   std::optional<std::string> description;
   Sha256 digest;
   std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
@@ -23,6 +24,7 @@ struct RemotePdfRequest {
   std::string origin;
   std::string request_id;
   std::string holder_token_id;
+  TokenCertificateEntry token;
   std::string file_name;
   Bytes pdf;
   std::optional<std::string> description;
@@ -81,7 +83,7 @@ struct RemoteGrant {
 Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,
                                              const std::string& token_id);
 
-// `request.holder_token_id` is filled in here. The registry must outlive the call. The other machine is not
+// The request's token is filled in here. The registry must outlive the call. The other machine is not
 // believed: a result that names another certificate than the token's, or a digest's signature that does not
 // verify with it, gives `certificate_mismatch`, and anything but the document with its signature
 // `document_signing_failed`.

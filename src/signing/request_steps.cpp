@@ -114,7 +114,6 @@ ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& 
       ->digest_prompt({.origin = call.origin,
                        .client_request_id = call.client_request_id,
                        .token_id = token.token_id,
-                       .token_label = token.display_name,
                        .company_name = token.company_name,
                        .digest_text = call.bound_value,
                        .description = std::move(description)});

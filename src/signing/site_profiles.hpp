@@ -22,7 +22,6 @@ struct DigestPromptInput {
   std::string origin;
   std::string client_request_id;
   std::string token_id;
-  std::string token_label;
   std::string company_name;
   std::string digest_text;
   std::optional<std::string> description;
@@ -32,7 +31,6 @@ struct PdfPromptInput {
   std::string origin;
   std::string client_request_id;
   std::string token_id;
-  std::string token_label;
   std::string company_name;
   std::string file_name;
   std::string digest_text;

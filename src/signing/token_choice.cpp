@@ -1,9 +1,11 @@
 #include "signing/token_choice.hpp"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <unicode/normalizer2.h>
 
 #include <algorithm>
 
+#include "foundation/certificate.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/text.hpp"
 
@@ -35,6 +37,30 @@ std::string describe_validity(const std::optional<std::string>& not_after, UtcTi
   if (now >= *end) return fmt::format("đã hết hạn {}", date);
   return fmt::format("{} (còn {} ngày)", date,
                      std::chrono::duration_cast<std::chrono::days>(*end - now).count());
+}
+
+// The same for names that differ only in blanks, capitals or the encoding of accents.
+std::string look_of(std::string_view name) {
+  constexpr std::size_t LONGEST_NAME = 500;  // ICU puts accents into order in quadratic time
+  UErrorCode status = U_ZERO_ERROR;
+  std::string look;
+  icu::StringByteSink<std::string> sink(&look);
+  icu::Normalizer2::getNFKCCasefoldInstance(status)->normalizeUTF8(0, shorten(name, LONGEST_NAME), sink,
+                                                                   nullptr, status);
+  return fmt::to_string(fmt::join(split_words(look), " "));
+}
+
+// By the certificate, where it can be read: another machine may call its tokens anything.
+std::string holder_text(const TokenCertificateEntry& entry) {
+  const auto certificate = Certificate::parse(entry.certificate_der);
+  const DistinguishedName names = certificate ? certificate->subject_name() : DistinguishedName();
+  const auto tax_code = certificate ? extract_tax_code(certificate->subject()) : entry.tax_code;
+  const auto company = first_text(names, ORGANISATION_TYPE);
+
+  std::string holder = first_text(names, COMMON_NAME_TYPE).value_or(entry.company_name);
+  if (company && look_of(*company) != look_of(holder)) holder += " · " + *company;
+  if (tax_code) holder += " · MST " + *tax_code;
+  return holder;
 }
 
 }  // namespace
@@ -92,19 +118,22 @@ bool token_is_eligible(SigningService& service, std::string_view origin, std::ui
 }
 
 std::string token_label(SigningService& service, const TokenCertificateEntry& entry) {
-  const auto tokens = list_local_and_remote_tokens(service);
-  const auto of_that_name =
-      std::ranges::count(tokens, entry.display_name, &TokenCertificateEntry::display_name);
-  return of_that_name < 2 ? entry.display_name
-                          : fmt::format("{} · S/N {}", entry.display_name, entry.certificate_serial);
+  const std::string holder = holder_text(entry), look = look_of(holder);
+  const std::string label = fmt::format("{} · {}", entry.provider, holder);
+  const auto is_another_of_theirs = [&](const TokenCertificateEntry& other) {
+    return other.certificate_fingerprint != entry.certificate_fingerprint &&
+           look_of(holder_text(other)) == look;
+  };
+  if (std::ranges::none_of(list_local_and_remote_tokens(service), is_another_of_theirs)) return label;
+  const std::string last_day = entry.certificate_not_after.value_or("").substr(0, 10);
+  return fmt::format("{} · S/N {} · Hạn: {}", label, entry.certificate_serial, last_day);
 }
 
 std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now) {
-  const std::string tax_code = entry.tax_code ? fmt::format(" · MST {}", *entry.tax_code) : "";
   const std::string quota =
       entry.quota_remaining ? fmt::format("còn {} lượt", *entry.quota_remaining) : "không giới hạn";
-  return fmt::format("[{}] Công ty: {}{} · CA: {} · S/N {} · Hạn: {} · {}", entry.remote ? "remote" : "local",
-                     entry.company_name, tax_code, entry.provider, entry.certificate_serial,
+  return fmt::format("[{}] Công ty: {} · CA: {} · S/N {} · Hạn: {} · {}", entry.remote ? "remote" : "local",
+                     holder_text(entry), entry.provider, entry.certificate_serial,
                      describe_validity(entry.certificate_not_after, now), quota);
 }
 

@@ -27,8 +27,8 @@ bool shared_token_is_granted(SigningService& service, std::string_view origin, s
 bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,
                        const TokenCertificateEntry& entry);
 
-// What a dialog calls the token that it wants the PIN of. Of one holder's several tokens, each is named with
-// its certificate's serial number.
+// What a dialog calls the token that signs: whose it is, by name, company and tax code. One holder's several
+// certificates are told apart by their serial numbers and ends.
 std::string token_label(SigningService& service, const TokenCertificateEntry& entry);
 
 std::string describe_token_entry(const TokenCertificateEntry& entry, UtcTime now);

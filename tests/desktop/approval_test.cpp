@@ -7,6 +7,7 @@ namespace vezuz_izev {
 namespace {
 
 using enum ConfirmationKind;
+using namespace std::chrono_literals;
 
 const std::vector<ConfirmationChoice> THREE_CERTIFICATES = {{"a", "An"}, {"b", "Bình"}, {"c", "Chi"}};
 
@@ -74,26 +75,43 @@ class Approvals : public testing::Test {
 
   Answer::Receiver ask(ConfirmationRequest request) {
     auto [sender, receiver] = Answer::make();
-    accepted = approvals.accept({std::move(request), std::move(sender)});
+    approvals.accept({std::move(request), std::move(sender)});
+    calls_person = approvals.let_in();
     return std::move(receiver);
   }
+  Answer::Receiver ask(const std::string& website, bool is_known) {
+    return ask({.website = website, .asker_is_known = is_known});
+  }
+  void answer(bool approved) {
+    approvals.finish_current_confirmation(approved);
+    approvals.let_in();
+  }
+  std::string shown() {
+    return approvals.current() ? approvals.current()->request.website.value_or("") : "none";
+  }
+  void pass(std::chrono::milliseconds time) {
+    now += time;
+    calls_person = approvals.let_in();
+  }
 
-  ApprovalQueue approvals;
-  bool accepted = false;
+  SteadyTime now;
+  ApprovalQueue approvals{[this] { return now; }};
+  bool calls_person = false;
 };
 
 TEST_F(Approvals, tell_the_timestamp_of_a_document_even_when_refused) {
+  const ConfirmationRequest pdf{.kind = pdf_signing, .asker_is_known = true};
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
-  auto with = ask({.kind = pdf_signing});
-  approvals.finish_current_confirmation(false);
-  auto without = ask({.kind = pdf_signing});
+  auto with = ask(pdf);
+  answer(false);
+  auto without = ask(pdf);
   approvals.current()->timestamp = false;
-  approvals.finish_current_confirmation(true);
+  answer(true);
   setenv("VEZUZ_IZEV_TSA_URL", "  ", 1);
-  auto unconfigured = ask({.kind = pdf_signing});
-  approvals.finish_current_confirmation(true);
+  auto unconfigured = ask(pdf);
+  answer(true);
   auto no_document = ask({});
-  approvals.finish_current_confirmation(true);
+  answer(true);
   unsetenv("VEZUZ_IZEV_TSA_URL");
   EXPECT_EQ(outcome(with), "refused with timestamp");
   EXPECT_EQ(outcome(without), "approved without timestamp");
@@ -103,8 +121,7 @@ TEST_F(Approvals, tell_the_timestamp_of_a_document_even_when_refused) {
 
 TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
   std::map<int, Answer::Receiver> receivers;
-  for (int i = 0; i < 64; ++i) receivers.emplace(i, ask({.id = std::to_string(i)}));
-  EXPECT_TRUE(accepted);
+  for (int i = 0; i < 64; ++i) receivers.emplace(i, ask({.id = std::to_string(i), .asker_is_known = true}));
   auto one_too_many = ask({});
   EXPECT_EQ(outcome(one_too_many), "unanswered");
 
@@ -113,7 +130,7 @@ TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
   receivers.erase(1);  // that requester has gone
   approvals.drop_abandoned();
   EXPECT_EQ(approvals.size(), 62);
-  approvals.finish_current_confirmation(true);
+  answer(true);
   EXPECT_EQ(approvals.current()->request.id, "3");
   approvals.refuse_all();
   EXPECT_EQ(outcome(receivers.at(63)), "refused");
@@ -121,17 +138,59 @@ TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
 
 TEST_F(Approvals, of_askers_we_know_stand_before_any_number_of_strangers) {
   std::vector<Answer::Receiver> strangers;
-  for (int i = 0; i < 64; ++i) strangers.push_back(ask({.id = "stranger"}));
+  for (int i = 0; i < 64; ++i) strangers.push_back(ask("stranger", false));
   std::vector<Answer::Receiver> known;
-  for (const char* const id : {"first", "second"}) known.push_back(ask({.id = id, .asker_is_known = true}));
-  EXPECT_TRUE(accepted);
+  for (const char* const website : {"first", "second"}) known.push_back(ask(website, true));
+  EXPECT_TRUE(calls_person);
   EXPECT_EQ(approvals.size(), 64);
   EXPECT_EQ(outcome(strangers.back()), "unanswered") << "it has made room";
 
-  std::vector<std::string> shown;
-  for (int i = 0; i < 4; ++i, approvals.finish_current_confirmation(false))
-    shown.push_back(approvals.current()->request.id);
-  EXPECT_THAT(shown, testing::ElementsAre("stranger", "first", "second", "stranger"));
+  std::vector<std::string> order;
+  for (int i = 0; i < 4; ++i, answer(false), pass(10s)) order.push_back(shown());
+  EXPECT_THAT(order, testing::ElementsAre("stranger", "first", "second", "stranger"));
+}
+
+TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
+  auto first = ask("first", false);
+  EXPECT_TRUE(calls_person);
+  auto second = ask("second", false);
+  EXPECT_FALSE(calls_person);
+  pass(4s);
+  answer(false);
+  EXPECT_EQ(shown(), "none") << "there is no time to close the page";
+  EXPECT_EQ(approvals.next_time(), now + 10s);
+  auto known = ask("known", true);
+  EXPECT_TRUE(calls_person);
+  answer(false);
+  pass(10s);
+  EXPECT_TRUE(calls_person);
+  EXPECT_EQ(shown(), "second");
+
+  auto third = ask("third", false);
+  pass(10s);
+  EXPECT_TRUE(calls_person) << "the dialog on screen may have been forgotten";
+  pass(1s);
+  EXPECT_FALSE(calls_person);
+  auto same_page = ask("second", false);
+  answer(true);
+  EXPECT_EQ(shown(), "second") << "whom the person has agreed to is made to wait";
+}
+
+TEST_F(Approvals, of_others_do_not_come_between_the_documents_of_a_list) {
+  auto first = ask("portal", true);
+  auto stranger = ask("stranger", false), other = ask("another portal", true);
+  answer(true);
+  EXPECT_EQ(shown(), "none");
+  pass(2s);
+  auto second = ask("portal", true);
+  EXPECT_EQ(shown(), "portal");
+  answer(true);
+  auto own = ask({.asker_is_known = true});
+  EXPECT_EQ(shown(), "") << "a shared token's PIN is asked for at once";
+  answer(false);
+  pass(3s);
+  EXPECT_TRUE(calls_person);
+  EXPECT_EQ(shown(), "another portal");
 }
 
 }  // namespace

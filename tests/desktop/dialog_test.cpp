@@ -17,7 +17,9 @@ TEST_F(Dialogs, keep_who_asks_and_what_is_granted_in_sight_whatever_the_page_sen
   setenv("VEZUZ_IZEV_TSA_URL", "http://tsa.example", 1);
   const ConfirmationRequest request{
       .website = "https://thuedientu.gdt.gov.vn." + std::string(200, 'w') + ".evil.example:8443",
-      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .token_label =  // of a company with two certificates
+      "VIRI-CA · CÔNG TY TRÁCH NHIỆM HỮU HẠN MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ "
+      "KỸ THUẬT ĐẠI LỘC · MST 0312345678-001 · S/N 5404FFFE0B0102030405060708090A0B · Hạn: 2030-01-01",
       .technical_details = std::string(64, 'A'),
       .content = "Đầu" + MANY_LINES + "Cuối",
       .grant_notes =
@@ -153,7 +155,9 @@ TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
 TEST_F(Dialogs, take_two_columns_before_a_short_content_has_to_be_scrolled) {
   const ConfirmationRequest request{
       .website = "https://hoadon.d-erazado-net.example",
-      .token_label = "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT",
+      .token_label =
+          "VIRI-CA · CÔNG TY TNHH MỘT THÀNH VIÊN XUẤT NHẬP KHẨU VÀ THƯƠNG MẠI DỊCH VỤ KỸ THUẬT "
+          "· MST 0101234567",
       .technical_details = "ABCD",
       .content =
           "Ứng dụng: D-Erazado (.net)\n\nDoanh nghiệp: Công ty Thử Nghiệm\n\n40 hóa đơn · MST 0101234567",
@@ -298,8 +302,9 @@ TEST_F(Dialogs, without_a_pin_are_not_approved_by_a_second_enter_or_click) {
 TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behind_others) {
   auto first = ask({.kind = ConfirmationKind::pkcs11_signing});
   rest();
-  shell.covered = true;
+  take_focus();
   auto second = ask({.pin_required = true});
+  app.input_guard.pointer.raise();
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(first), "open");
   rest();
@@ -308,7 +313,6 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
 
   rest();
   type("12");
-  shell.covered = false;
   auto third = ask({});
   type("34");
   press(Key::enter);
@@ -318,7 +322,7 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
 TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_above_them) {
   auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
   rest();
-  app.input_guard.hands_come_from_elsewhere();
+  app.input_guard.pointer.raise();
   click(palette::ACCEPT);
   rest(400ms);
   click(palette::ACCEPT);
@@ -326,6 +330,52 @@ TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_ab
   rest(500ms);
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(receiver), "approved");
+}
+
+TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
+  const auto share = [](std::size_t lines) {
+    return ConfirmationRequest{.content = std::string(lines, '\n') + "Hết.",
+                               .kind = ConfirmationKind::remote_pairing};
+  };
+  const auto place_of = [&](const Shade& button, std::size_t lines) {
+    auto receiver = ask(share(lines));
+    const Box box = find(button);
+    press(Key::escape);
+    rest();
+    return box;
+  };
+  // The page looks for the length that brings one button to where the other was.
+  const Box refuse = place_of(palette::REFUSE, 300);
+  std::size_t lines = 0;
+  Box accept;
+  while (accept.opposite.y < refuse.corner.y + 8 && lines < 50) accept = place_of(palette::ACCEPT, ++lines);
+  const ImVec2 both{accept.opposite.x - 4, refuse.corner.y + 4};
+  ASSERT_TRUE(both.x > refuse.corner.x && both.y > accept.corner.y && both.y < accept.opposite.y);
+
+  auto first = ask(share(300)), second = ask(share(lines));
+  click_at(both);
+  EXPECT_EQ(outcome(first), "refused");
+  rest(2s);
+  click_at(both);
+  EXPECT_EQ(outcome(second), "open");
+  ImGui::GetIO().MousePos = {both.x - 50, both.y};
+  rest();
+  click_at(both);
+  EXPECT_EQ(outcome(second), "approved");
+}
+
+TEST_F(Dialogs, are_refused_by_who_closes_the_window_which_stays_for_the_next_one) {
+  auto first = ask({.pin_required = true}), second = ask({.pin_required = true});
+  type("12");
+  for (const char* const calls : {"no call", "hide"}) {
+    shell.calls = {"no call"};
+    rest();
+    app.close_requested = true;
+    draw();
+    EXPECT_EQ(shell.calls.back(), calls);
+  }
+  EXPECT_EQ(outcome(first), "refused");
+  EXPECT_EQ(outcome(second), "refused");
 }
 
 }  // namespace

@@ -16,11 +16,8 @@ struct RecordingShell final : DesktopShell {
   std::string status;
   std::string clipboard;
 
-  bool covered = false;
-
-  bool show_window(bool request_attention) override {
+  void show_window(bool request_attention) override {
     calls.push_back(request_attention ? "show with attention" : "show");
-    return covered;
   }
   void hide_window() override { calls.push_back("hide"); }
   void set_status(const std::string& text) override { status = text; }
@@ -65,8 +62,13 @@ class Frames : public ::testing::Test {
     ASSERT_TRUE(testing::wait_until([&] { return draw(), met(); }));
   }
 
+  // From another program.
+  void take_focus() {
+    for (const bool is_here : {false, true}) app.input_guard.note_focus(is_here);
+  }
+
   // Nobody touches anything for that long.
-  void rest(std::chrono::milliseconds time = InputGuard::CALM) {
+  void rest(std::chrono::milliseconds time = std::chrono::milliseconds(800)) {
     draw();
     app.input_guard.note_rest(now);
     app.input_guard.note_rest(now += time);
@@ -85,7 +87,10 @@ class Frames : public ::testing::Test {
   void click(const Shade& shade) {
     const Box box = find(shade);
     ASSERT_FALSE(box.empty());
-    ImGui::GetIO().MousePos = {(box.corner.x + box.opposite.x) / 2, box.opposite.y - 4};
+    click_at({(box.corner.x + box.opposite.x) / 2, box.opposite.y - 4});
+  }
+  void click_at(ImVec2 place) {
+    ImGui::GetIO().MousePos = place;
     draw();
     if (!app.input_guard.admit_click()) return;
     for (const bool down : {true, false}) {
@@ -98,12 +103,12 @@ class Frames : public ::testing::Test {
     return {ImGui::GetDrawData()->CmdLists, static_cast<std::size_t>(ImGui::GetDrawData()->CmdListsCount)};
   }
 
-  // Where something is painted in that colour.
+  // Where something is painted in that colour, pale or not.
   static Box find(const Shade& shade) {
     Box box;
     for (const ImDrawList* list : picture())
       for (const ImDrawVert& point : list->VtxBuffer) {
-        if (point.col != ink(shade)) continue;
+        if ((point.col | IM_COL32_A_MASK) != (ink(shade) | IM_COL32_A_MASK)) continue;
         box.corner = {std::min(box.corner.x, point.pos.x), std::min(box.corner.y, point.pos.y)};
         box.opposite = {std::max(box.opposite.x, point.pos.x), std::max(box.opposite.y, point.pos.y)};
       }
@@ -135,6 +140,10 @@ class Frames : public ::testing::Test {
   }
 
   Receiver ask(ConfirmationRequest request) {
+    request.asker_is_known = true;
+    return ask_as_it_is(std::move(request));
+  }
+  Receiver ask_as_it_is(ConfirmationRequest request) {
     auto receiver = UiHandle(app.ui_commands).request_confirmation(std::move(request));
     draw();
     return receiver;

@@ -9,21 +9,27 @@ namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
+using std::chrono::milliseconds;
 
 // A scene is written down letter by letter:
 //
-//   a  b        a dialog comes that wants the PIN of company A or B
-//   s  c        one comes that wants only a yes, or a choice among ten companies
+//   a  b        a dialog comes that wants the PIN of company A or B, for a portal that the person knows
+//   n           one comes that wants A's for a website that nobody has paired
+//   s  c        the portal wants only a yes, or a choice among ten companies
+//   l           a stranger's link wants to share the tokens
 //   x           the website of the dialog on top goes
 //   ^           the window gets the focus from another program
+//   o           the pointer is over the window, since what lay above has gone
 //   h           the person closes the window; the next dialog or ^ brings it back
 //   k           a key that writes, each another letter
 //   p           a whole PIN and Enter
 //   | > v _ e   Enter, Tab, Down, the space bar, Escape
-//   Y N         a click on the button that agrees or refuses
+//   Y N f       a click on the button that agrees or refuses, or on the heading
+//   r           a click where the pointer rests
 //   - = ~       the hands rest for 0.6 s, 1 s, 11 s
 //   1 2 4       from here on they rest for 0.1 s, 0.2 s, 0.4 s before each touch
-constexpr std::string_view STEPS = "aabsccx^hkkkpppp|||>vv__eeYYYNN--==~124";
+constexpr std::string_view STEPS = "aabnsclxx^ohkkkpppp|||>vv__eeYYYNNfrr--==~124";
+constexpr std::string_view KEYS = "k|>v_e", CLICKS = "YNfr";
 
 class Laws : public Frames {
  protected:
@@ -32,11 +38,9 @@ class Laws : public Frames {
     begin();
     for (const char step : scene) {
       play(step);
-      if (std::string law = broken_now(); !law.empty()) return law;
+      if (!law_.empty()) return law_;
     }
-    return asks_honest_hands_twice(scene.size() % 2 == 0)
-               ? "who begins a second after the dialog came is never asked twice"
-               : "";
+    return asks_honest_hands_twice() ? "who looks at a dialog for a second is never asked twice" : "";
   }
 
   std::string without_needless_steps(std::string scene) {
@@ -59,6 +63,7 @@ class Laws : public Frames {
   };
   struct Question {
     char kind;
+    std::string id;
     Receiver receiver;
   };
 
@@ -67,31 +72,37 @@ class Laws : public Frames {
     questions_.clear();
     app.ui_commands->send(ShowWindow{});
     log_ = {{'^', now}};
-    rest(11s);
-    last_token_ = 0;
-    refusal_ = 0;
+    pause(11s);
+    last_refusal_ = cut_pin_ = SteadyTime();
     letter_ = 'A';
     pace_ = 100ms;
+    law_.clear();
   }
 
   void play(char step) {
     switch (step) {
       case 'a':
       case 'b':
+      case 'n':
       case 's':
       case 'c':
+      case 'l':
         return ask_for(step);
       case 'x':
         if (!app.approvals.current()) return;
         log_.push_back({step, now});
+        if (app.approvals.current()->pin.length() > 0) cut_pin_ = now;
         app.ui_commands->send(DismissConfirmation{app.approvals.current()->request.id});
-        return follow_dialogs();
+        draw();
+        return take_answers();
       case '^':
         if (!app.window_visible) app.ui_commands->send(ShowWindow{});
-        return take_focus();
+        return bring_window();
+      case 'o':
+        app.input_guard.pointer.raise();
+        return log_.push_back({step, now});
       case 'h':
-        app.close_requested = true;
-        return draw();
+        return close_window();
       case 'p':
         for (const char key : std::string_view("kkkk|")) play(key);
         return;
@@ -112,44 +123,61 @@ class Laws : public Frames {
 
   void ask_for(char kind) {
     ConfirmationRequest request{.id = new_uuid(), .kind = ConfirmationKind::pkcs11_signing};
-    request.pin_required = kind == 'a' || kind == 'b';
-    request.token_label = std::string(1, kind);
+    request.asker_is_known = kind != 'n' && kind != 'l';
+    request.website = request.asker_is_known ? "https://portal.vn" : "https://" + std::string(1, kind);
+    request.pin_required = kind == 'a' || kind == 'b' || kind == 'n';
+    request.token_label = kind == 'b' ? "B" : "A";
+    if (kind == 'l') request.kind = ConfirmationKind::remote_pairing;
     if (kind == 'c')
       for (char company = '0'; company <= '9'; ++company)
         request.choices.push_back({std::string(1, company), std::string(1, company)});
+    const std::string id = request.id;
     const bool was_hidden = !app.window_visible;
-    questions_.push_back({kind, ask(std::move(request))});
-    if (was_hidden) take_focus();
+    questions_.push_back({kind, id, ask_as_it_is(std::move(request))});
+    if (was_hidden && app.window_visible) bring_window();
     follow_dialogs();
   }
 
-  void take_focus() {
+  void bring_window() {
     draw();
-    app.input_guard.hands_come_from_elsewhere();
+    take_focus();
     log_.push_back({'^', now});
+  }
+
+  void close_window() {
+    const PendingDialog* dialog = app.approvals.current();
+    const std::string id = dialog ? dialog->request.id : "";
+    log_.push_back({'h', now});
+    app.close_requested = true;
+    draw();
+    take_answers();
+    const bool is_open = std::ranges::any_of(questions_, [&](const Question& one) { return one.id == id; });
+    if (is_open && now - last_refusal_ >= 500ms) law_ = "who closes a question refuses it";
   }
 
   void follow_dialogs() {
     draw();
     if (std::exchange(turn_, app.approvals.turn()) == app.approvals.turn()) return;
     const PendingDialog* dialog = app.approvals.current();
-    const char token =
-        dialog && dialog->request.pin_required ? dialog->request.token_label->front() : last_token_;
-    const bool is_another = last_token_ && token != last_token_;
-    last_token_ = token;
+    const auto question = std::ranges::find_if(
+        questions_, [&](const Question& one) { return dialog && one.id == dialog->request.id; });
+    const bool wants_pin = dialog && dialog->request.pin_required;
+    const bool is_another = wants_pin && std::exchange(pin_owner_, question->kind) != question->kind;
     log_.push_back({is_another ? '^' : '!', now});
   }
 
-  void pause(std::chrono::milliseconds time) {
+  void pause(milliseconds time) {
     app.input_guard.note_rest(now);
     app.input_guard.note_rest(now += time);
+    follow_dialogs();
+    app.input_guard.note_rest(now);
   }
 
   // Tab and the arrows would lead into the main window's menu, and a blank is a letter of its own.
   bool has_a_task(char step) {
     const PendingDialog* dialog = app.approvals.current();
     if (step == '_') return dialog && !dialog->request.choices.empty();
-    return dialog || (step != '>' && step != 'v');
+    return dialog || std::string_view("k|e").contains(step);
   }
 
   bool list_is_open() {
@@ -158,11 +186,12 @@ class Laws : public Frames {
   }
 
   void touch(char step) {
-    const Shade* const button = step == 'Y' ? &palette::ACCEPT : step == 'N' ? &palette::REFUSE : nullptr;
-    if (button && find(*button).empty()) return;
     const bool list_was_open = list_is_open();
     log_.push_back({step, now, step == 'k' ? letter_ : '\0'});
-    if (button) click(*button);
+    for (const auto& [letter, place] : {std::pair('Y', palette::ACCEPT), std::pair('N', palette::REFUSE),
+                                        std::pair('f', palette::DIALOG_HEADING)})
+      if (letter == step) click(place);
+    if (step == 'r') click_at(ImGui::GetIO().MousePos);
     if (step == 'k') {
       take_keystroke(app, std::nullopt);  // the key itself, before what it writes
       type({&letter_, 1});
@@ -172,95 +201,103 @@ class Laws : public Frames {
          {std::pair('|', Key::enter), std::pair('>', Key::next_control), std::pair('v', Key::down),
           std::pair('_', Key::space), std::pair('e', Key::escape)})
       if (letter == step) press(key);
-    if (!list_was_open || list_is_open()) return;
-    refusal_ = log_.size() - 1;
-    // Who leaves the list with Escape takes its arrows back.
-    for (std::size_t i = refusal_; step == 'e' && log_[--i].what != '_';)
-      if (log_[i].what == 'v') log_[i].what = ' ';
+    if (list_was_open && !list_is_open()) {
+      last_refusal_ = now;
+      // Who leaves the list with Escape takes its arrows back.
+      for (std::size_t i = log_.size() - 1; step == 'e' && log_[--i].what != '_';)
+        if (log_[i].what == 'v') log_[i].what = ' ';
+    }
+    take_answers();
+  }
+
+  void take_answers() {
+    for (Question& question : questions_) {
+      if (!question.receiver.settled().fired()) continue;
+      const auto answer = question.receiver.take();
+      if (!answer) continue;
+      if (std::string law =
+              answer->approved ? broken_by_approval(question.kind, *answer) : broken_by_refusal();
+          !law.empty())
+        law_ = law;
+    }
+    std::erase_if(questions_, [](Question& question) { return question.receiver.settled().fired(); });
+    follow_dialogs();
   }
 
   // ---- The laws, of the moment that was noted last
 
-  static bool is_arrival(const Moment& moment) { return moment.what == '!' || moment.what == '^'; }
-
-  // Whether nobody touched anything for that long between the last such arrival and a moment.
-  bool rested(std::size_t until, std::chrono::milliseconds time, std::string_view arrivals) const {
-    for (std::size_t i = until; i > 0; --i) {
-      if (log_[i].at - log_[i - 1].at >= time) return true;
-      if (arrivals.contains(log_[i - 1].what)) return false;
+  // Whether one hand touched nothing for that long between the last such arrival and a moment.
+  bool rested(std::size_t until, milliseconds time, std::string_view arrivals, std::string_view hand) const {
+    SteadyTime end = log_[until].at;
+    for (std::size_t i = until; i-- > 0;) {
+      const bool arrives = arrivals.contains(log_[i].what);
+      if (!arrives && !hand.contains(log_[i].what)) continue;
+      if (end - log_[i].at >= time) return true;
+      if (arrives) return false;
+      end = log_[i].at;
     }
     return false;
   }
 
-  std::string broken_now() {
+  std::string broken_by_approval(char kind, const ConfirmationAnswer& answer) const {
     const std::size_t last = log_.size() - 1;
-    std::string law;
-    for (Question& question : questions_) {
-      if (!question.receiver.settled().fired()) continue;
-      const auto answer = question.receiver.take();
-      if (answer && answer->approved && law.empty()) law = broken_by_approval(question.kind, *answer, last);
-      if (answer && !answer->approved) law = broken_by_refusal(last);
-    }
-    std::erase_if(questions_, [](Question& question) { return question.receiver.settled().fired(); });
-    follow_dialogs();
-    return law;
-  }
-
-  std::string broken_by_approval(char kind, const ConfirmationAnswer& answer, std::size_t last) const {
-    if (kind == 's' || kind == 'c')
-      if (!rested(last, 500ms, "!^")) return "nothing agrees before the hands have rested";
+    const bool clicked = CLICKS.contains(log_[last].what);
+    if (!answer.pin && !rested(last, 500ms, clicked ? "!^o" : "!^", clicked ? CLICKS : KEYS))
+      return "nothing agrees before the hand has rested";
     if (kind == 'c') {
       int downs = 0;
       for (std::size_t i = last; log_[i].what != '!' && i > 0; --i) downs += log_[i].what == 'v';
       if (answer.selected_id != std::to_string(std::min(downs, 9))) return "arrows are never dropped";
     }
-    if (!answer.pin) return {};
+    return answer.pin ? broken_by_pin(answer.pin->view()) : "";
+  }
 
-    const std::string_view pin = answer.pin->view();
-    std::size_t first = last;
+  std::string broken_by_pin(std::string_view pin) const {
+    std::size_t first = log_.size() - 1;
     std::string written;
     for (; first > 0 && written != pin; --first) {
-      if (is_arrival(log_[first])) return "a PIN is begun and ended in one dialog, without a change of focus";
+      if (std::string_view("!^").contains(log_[first].what))
+        return "a PIN is begun and ended in one dialog, without a change of focus";
       if (log_[first].letter) written.insert(0, 1, log_[first].letter);
     }
     ++first;
     if (written != pin) return "a PIN is what was written last";
-    if (!rested(first, 800ms, "^") && !log_contains(first, "YN"))
+    if (!rested(first, 700ms, "^", KEYS) && !was_clicked_into(first))
       return "a PIN is begun by a hand that is here";
-    for (std::size_t i = first; --i > 0 && !std::string_view("|>eYN^").contains(log_[i].what);) {
-      if (log_[i + 1].at - log_[i].at >= 10s) break;
+    for (std::size_t i = first; --i > 0 && !std::string_view("|>^").contains(log_[i].what);) {
+      if (log_[i + 1].at - log_[i].at >= 700ms || CLICKS.contains(log_[i].what)) break;
       if (log_[i].letter) return "a PIN is no end of another line";
     }
     return {};
   }
 
-  bool log_contains(std::size_t until, std::string_view touches) const {
+  bool was_clicked_into(std::size_t until) const {
     for (std::size_t i = until; i-- > 0 && log_[i].what != '^';)
-      if (touches.contains(log_[i].what)) return true;
+      if (CLICKS.contains(log_[i].what)) return true;
     return false;
   }
 
-  // Of two in a row the second was one too many for the first.
-  std::string broken_by_refusal(std::size_t last) {
-    if (!std::string_view("eN").contains(log_[last].what)) return {};
-    const std::size_t before = std::exchange(refusal_, last);
-    if (before == 0) return {};
-    for (std::size_t i = last; i > before; --i)
-      if (log_[i].at - log_[i - 1].at >= 500ms || log_[i - 1].what == 'k') return {};
+  // Of two in a row the second was one too many for the first, unless something was written between them.
+  std::string broken_by_refusal() {
+    if (log_.back().what == 'x') return {};
+    const SteadyTime before = std::exchange(last_refusal_, now);
+    for (std::size_t i = log_.size(); log_[--i].at > before;)
+      if (now - before >= 500ms || log_[i].what == 'k') return {};
     return "one touch refuses one request";
   }
 
-  // Whatever they did before: that line is ended, or was ten seconds ago.
-  bool asks_honest_hands_twice(bool line_was_ended) {
+  // Whatever happened before, and whatever the mouse does meanwhile. Only after a dialog has gone with half a
+  // PIN in it, a second typing saves a try.
+  bool asks_honest_hands_twice() {
     app.approvals.refuse_all();
-    play('^');
-    play(line_was_ended ? '|' : '~');
-    for (const std::string_view scene : {"a=p", "ap", "s=Y", "ap", "b=kkkkY"}) {
+    if (now - cut_pin_ < 10s) pause(10s);
+    pause(ApprovalQueue::SERIES);
+    play('2');
+    for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "ap", "b=kkkkY", "n=p"}) {
+      if (scene.front() == 'n') pause(ApprovalQueue::BETWEEN_STRANGERS);
+      if (scene.front() == '^') ask_for('a');
       for (const char step : scene) play(step);
-      auto& receiver = questions_.back().receiver;
-      const auto answer = receiver.settled().fired() ? receiver.take() : std::nullopt;
-      const bool wants_pin = scene.front() != 's';
-      if (!answer || !answer->approved || (wants_pin && answer->pin->characters() != 4)) return true;
+      if (app.approvals.current()) return true;
     }
     return false;
   }
@@ -268,10 +305,11 @@ class Laws : public Frames {
   std::vector<Moment> log_;
   std::list<Question> questions_;
   std::size_t turn_ = 0;
-  char last_token_ = 0;
-  std::size_t refusal_ = 0;  // the last moment of one, or of a closed list
+  char pin_owner_ = 0;
+  SteadyTime last_refusal_, cut_pin_;  // a closed list is like a refusal
   char letter_ = 'A';
-  std::chrono::milliseconds pace_{};
+  milliseconds pace_{};
+  std::string law_;
 };
 
 TEST_F(Laws, hold_in_any_scene) {

@@ -14,7 +14,6 @@ using namespace std::chrono_literals;
 //   ^           the same, and its window takes the focus from another program
 //   !           a dialog comes that wants no PIN
 //   @           a click from another program into the window
-//   o           what lay over the window goes
 //   x           the website of the dialog on top goes
 //   h           the person closes the window; the next dialog brings it back
 class Typing : public Frames {
@@ -28,22 +27,18 @@ class Typing : public Frames {
           rest(step == '.' ? 250ms : step == '-' ? 600ms : 2000ms);
           break;
         case '^':
-          shell.covered = true;
+          take_focus();
           [[fallthrough]];
         case '?':
         case '!':
           asked_.push_back(ask({.id = std::to_string(asked_.size()),
                                 .pin_required = step != '!',
                                 .kind = ConfirmationKind::pkcs11_signing}));
-          if (std::exchange(shell.covered, false)) app.input_guard.hands_come_from_elsewhere();
           break;
         case '@':
-          app.input_guard.hands_come_from_elsewhere();
+          take_focus();
           rest(70ms);
           app.input_guard.admit_click();
-          break;
-        case 'o':
-          app.input_guard.uncover();
           break;
         case 'h':
           app.close_requested = true;
@@ -95,7 +90,7 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"PINs for a line of dialogs, at any rhythm", "???12345678|.1234-5678|12345678|",
        "approved 12345678, approved 12345678, approved 12345678"},
       {"a PIN begun before the dialog, then once more", "123?45678|12345678|", "approved 12345678"},
-      {"a PIN begun before the dialog, with a rest", "1234?=5678|.12345678|", "approved 12345678"},
+      {"a PIN begun before the dialog, with a rest", "1234?.5678|.12345678|", "approved 12345678"},
       {"a PIN typed whole before the dialog, then once more", "12345678|?12345678|", "approved 12345678"},
       {"a PIN after text that was long ago", "12^=12345678|", "approved 12345678"},
       {"a PIN after a form that was left with Tab", "12>|?12345678|", "approved 12345678"},
@@ -110,8 +105,6 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN whose first part was typed before a look elsewhere, then once more", "?=12@=12345678|12345678|",
        "approved 12345678"},
       {"a PIN after the window was closed with digits in it", "?=12h?=12345678|", "approved 12345678"},
-      {"text after a click that was aimed at what lay over the window", "?=o@1234567890|", ""},
-      {"a PIN while a message over the window goes", "?=1234o5678|", "approved 12345678"},
       {"Enter, calmly", "!=|", "approved"},
       {"Enter after a line that was begun before the dialog", "12!=|", ""},
       {"Enter after a line that was begun in the dialog", "!=12=|", ""},

@@ -1,16 +1,19 @@
 #include "dialect/local_files.hpp"
 
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <csignal>
+#include <cstdarg>
 
 #include "tests/support/home.hpp"
 #include "tests/support/signing_setup.hpp"
 
-// An office share, played where this program renames a file over one that somebody holds open: the server
-// refuses. Some clients have removed the old file by then.
+// An office share that the file manager has opened. Old files are opened for writing only to append, or not
+// at all, and none is replaced that somebody holds open: the server refuses. Some clients have removed it by
+// then.
 namespace {
 
 enum class Share { none, refuses, removes_and_refuses };
@@ -25,6 +28,18 @@ bool is_open_here(const std::filesystem::path& file) {
 }
 
 }  // namespace
+
+extern "C" int open(const char* file, int access, ...) {
+  va_list more;
+  va_start(more, access);
+  const mode_t mode = access & O_CREAT ? va_arg(more, mode_t) : 0;
+  va_end(more);
+  const int enough = O_CREAT | O_TRUNC | (share == Share::refuses ? O_APPEND : 0);
+  if (share == Share::none || (access & O_ACCMODE) == O_RDONLY || (access & enough))
+    return ::openat(AT_FDCWD, file, access, mode);
+  errno = ENOTSUP;
+  return -1;
+}
 
 extern "C" int rename(const char* from, const char* to) noexcept {
   const bool is_held = renames_while_a_colleague_reads > 0 || (share != Share::none && is_open_here(to));
@@ -120,7 +135,9 @@ TEST_F(LocalFiles, are_never_lost_on_an_office_share) {
     share = kind;
     renames_while_a_colleague_reads = refused_renames;
     write(file, "old");
-    return rewrite(file, "old", "new");
+    const std::string outcome = rewrite(file, "old", "new");
+    share = Share::none;
+    return outcome;
   };
   for (const Share kind : {Share::refuses, Share::removes_and_refuses}) {
     EXPECT_EQ(rewrite_there(kind, 0), "done");
@@ -133,8 +150,9 @@ TEST_F(LocalFiles, are_never_lost_on_an_office_share) {
   EXPECT_EQ(files_in(home), 1);
 
   const std::string outcome = rewrite_there(Share::removes_and_refuses, 2);
-  EXPECT_EQ(read(outcome.substr(outcome.find('/'))), "new") << outcome;
-  share = Share::none;
+  EXPECT_THAT(outcome,
+              ::testing::ContainsRegex("; the signed document is .*/tờ khai-signed\\.[^./]+\\.xml$"));
+  EXPECT_EQ(read(outcome.substr(outcome.find('/'))), "new");
 }
 
 // For a child process: an ordinary user, on a disk where no file grows beyond 1,000 bytes. It says the
@@ -160,7 +178,10 @@ TEST_F(LocalFiles, stay_whole_when_the_disk_is_full_or_the_writer_is_killed) {
   EXPECT_EQ(files_in(home), 1);
   EXPECT_EXIT(rewrite_on_small_disk(file, too_much, SIG_DFL), ::testing::KilledBySignal(SIGXFSZ), "");
   ::chmod(file.c_str(), 0444);
-  EXPECT_EXIT(rewrite_on_small_disk(file, "new", SIG_IGN), ends, "Permission denied");
+  for (const Share kind : {Share::refuses, Share::none}) {
+    share = kind;
+    EXPECT_EXIT(rewrite_on_small_disk(file, "new", SIG_IGN), ends, "Permission denied");
+  }
   EXPECT_EQ(read(file), "old text");
 
   // A folder that takes no new file.

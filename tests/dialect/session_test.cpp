@@ -2,6 +2,7 @@
 
 #include "dialect/dialect.hpp"
 #include "signing/permissions.hpp"
+#include "signing/signing.hpp"
 #include "tests/support/page.hpp"
 #include "tests/support/signing_setup.hpp"
 #include "tests/support/waiting.hpp"
@@ -19,9 +20,14 @@ Admission admit(const HttpRequest& request) {
   return *origin;
 }
 
-// "alone" and "in turn" have the person asked, up to three times; "hush" gets no reply; all else is echoed.
+// "alone" and "in turn" have the person asked, up to three times, and "sign" has them asked for a signature;
+// "hush" gets no reply; all else is echoed.
 Task<Reply> answer(PageSession& page, std::string text) {
   if (text == "hush") co_return std::nullopt;
+  if (text == "sign") {
+    const auto signature = co_await sign_digest(page.caller(new_uuid()), base64(Sha256{}));
+    co_return signature ? "signed" : signature.error().code;
+  }
   if (text != "alone" && text != "in turn") co_return page.origin() + " said " + text;
   page.running_command = text;
   for (int attempt = 0; attempt < 3; ++attempt) {
@@ -106,13 +112,13 @@ TEST_F(PlugInSession, may_keep_frames_for_their_turn) {
 }
 
 TEST_F(PlugInSession, asks_nothing_more_for_a_page_that_has_left) {
-  for (const char* request : {"alone", "in turn"}) {
+  for (const char* request : {"alone", "in turn", "sign"}) {
     Page page = waiting_page(request);
     for (int count = 0; count < 5; ++count) page.send("alone");
     page.leave();
     EXPECT_TRUE(testing::wait_until([&] { return setup.user->open_dialogs() == 0; })) << request;
   }
-  EXPECT_EQ(setup.user->dialogs().size(), 2);
+  EXPECT_EQ(setup.user->dialogs().size(), 3);
 }
 
 }  // namespace

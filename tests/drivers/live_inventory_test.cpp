@@ -23,7 +23,9 @@ using Clock = std::chrono::steady_clock;
 using Phase = TokenMonitorStatus::Phase;
 
 constexpr const char* PIN = "12345678";
+constexpr int FOR_GOOD = 1'000'000;
 const TokenMonitorStatus READY{Phase::ready};
+const TokenMonitorStatus SILENT{Phase::failed, "USB token không phản hồi; hãy rút ra rồi cắm lại"};
 
 constexpr const char* NO_DAEMON =
     "dịch vụ thẻ thông minh (pcscd) chưa chạy; hãy cài gói pcscd hoặc chạy lệnh: sudo systemctl start "
@@ -189,8 +191,41 @@ TEST_F(LiveInventoryTest, finds_a_token_that_is_slow_to_wake) {
     if (silent_readings-- > 0) answer.resize(1);  // all that some drivers tell of a silent card
   }});
   reader->insert();
-  wait_until(0, {Phase::failed, "USB token không phản hồi; hãy rút ra rồi cắm lại"});
+  wait_until(0, SILENT);
   wait_until(1);
+}
+
+// A card in the wrong way round.
+TEST_F(LiveInventoryTest, does_not_mind_a_silent_card_beside_a_token) {
+  start_monitor();
+  reader.emplace(card);
+  card.oversleep(FOR_GOOD);
+  reader->insert();
+  wait_until(0, SILENT);
+
+  other_reader.emplace(other_card, VirtualReader::SECOND_PORT);
+  other_reader->insert();
+  wait_until(1);
+  auto quickest = Clock::duration::max();
+  for (int i = 0; i < 5; ++i) {
+    const auto start = Clock::now();
+    EXPECT_TRUE(runtime->run(tokens.backend->list_tokens()));
+    EXPECT_TRUE(sign(token_id("fpt", fpt)));
+    quickest = std::min(quickest, Clock::now() - start);
+  }
+  EXPECT_LT(quickest, 300ms);
+  EXPECT_EQ(token_monitor_status(*monitor), READY);
+
+  other_reader->remove();
+  wait_until(0, SILENT);
+  other_reader->insert();
+  wait_until(1);
+  for (const int power_ups : {0, 3}) {
+    reader->remove();
+    card.oversleep(power_ups);
+    reader->insert();
+    EXPECT_LT(wait_until(2), 10s);
+  }
 }
 
 // With the PIN's challenge, the PIN or the signature on its way.
@@ -224,8 +259,8 @@ TEST_F(LiveInventoryTest, knows_nothing_of_the_cards_that_an_earlier_daemon_told
     reader.emplace(inserted);
     reader->insert();
     EXPECT_TRUE(reader->wait_until_powered());
-    const TokenSurvey survey = runtime->run(adapter.survey_tokens());
-    return survey.tokens.empty() ? survey.trouble : survey.tokens.front().token_id;
+    const TokenSurvey survey = runtime->run(adapter.survey_tokens(false));
+    return survey.trouble.empty() ? survey.tokens->at(0).token_id : survey.trouble;
   };
   EXPECT_EQ(listed_with(card), token_id("viri", viri));
   daemon->crash();

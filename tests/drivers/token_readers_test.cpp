@@ -52,7 +52,8 @@ class TokenReadersTest : public ::testing::Test {
     const auto tokens = runtime.run(adapter->list_tokens());
     return tokens ? companies_of(*tokens) : Companies{tokens.error().message};
   }
-  TokenSurvey survey() { return runtime.run(adapter->survey_tokens()); }
+  TokenSurvey survey() { return runtime.run(adapter->survey_tokens(false)); }
+  Companies surveyed() { return companies_of(survey().tokens.value()); }
 
   Task<Result<TokenSignature>> signature(const Identity& identity) {
     return adapter->sign_sha256_digest("viri:" + ascii_lower(identity.certificate.sha256_fingerprint()),
@@ -100,15 +101,15 @@ TEST_F(TokenReadersTest, do_not_stand_in_each_others_way) {
     their_card.set_faults({.in_answer = is.fault});
     EXPECT_THAT(list(), ElementsAre("A"));
     EXPECT_EQ(sign(me), "signed");
-    EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A"));
+    EXPECT_THAT(surveyed(), ElementsAre("A"));
     EXPECT_EQ(survey().trouble, is.trouble);
-    EXPECT_TRUE(testing::wait_until([&] { return survey().trouble_may_pass == is.may_pass; }));
+    EXPECT_TRUE(testing::wait_until([&] { return survey().may_grow == is.may_pass; }));
 
     their_card.set_faults({});
     readers.let("theirs", OtherProgram::absent);
     const int connections = readers.connections("theirs");
     const bool comes_back =
-        testing::wait_until([&] { return survey().tokens.size() == 2; }, is.may_pass ? 60s : 2s);
+        testing::wait_until([&] { return surveyed().size() == 2; }, is.may_pass ? 60s : 2s);
     EXPECT_EQ(comes_back, is.may_pass);
     if (!comes_back)
       EXPECT_EQ(readers.connections("theirs"), connections) << "a card that is not for us is left in peace";
@@ -124,7 +125,7 @@ TEST_F(TokenReadersTest, are_left_alone_for_good_when_they_are_not_for_us) {
   EXPECT_TRUE(testing::wait_until(
       [&] {
         readers.let("theirs", OtherProgram::absent);
-        return !survey().trouble_may_pass;
+        return !survey().may_grow;
       },
       20s));
   EXPECT_EQ(their_card.tally().channels, 3);
@@ -166,11 +167,11 @@ TEST_F(TokenReadersTest, are_read_again_when_the_certificate_was_renewed) {
   const Identity renewed = make_identity({.common_name = "B 2027"}, 2);
   SoftwareCard contents({{renewed}}, PIN);
   readers.renew("theirs", contents);
-  EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "B"));
+  EXPECT_THAT(surveyed(), ElementsAre("A", "B"));
   EXPECT_EQ(sign(them), "USB token không còn tồn tại hoặc đã bị rút");
   EXPECT_EQ(contents.tally().pins_presented, 0);
   EXPECT_TRUE(is_told);
-  EXPECT_THAT(companies_of(survey().tokens), ElementsAre("A", "B 2027"));
+  EXPECT_THAT(surveyed(), ElementsAre("A", "B 2027"));
 }
 
 // After a loss of power readers get their names anew, and the daemon may be done with it before anybody
@@ -182,7 +183,7 @@ TEST_F(TokenReadersTest, sign_also_when_they_have_changed_places) {
     ASSERT_THAT(list(), ElementsAre("A", "B"));
     readers.renew("mine", their_card);
     one_is_seen_to_come ? readers.insert("theirs", card) : readers.renew("theirs", card);
-    EXPECT_THAT(companies_of(survey().tokens), ::testing::UnorderedElementsAre("A", "B"));
+    EXPECT_THAT(surveyed(), ::testing::UnorderedElementsAre("A", "B"));
     EXPECT_EQ(sign(me), "signed");
     EXPECT_EQ(sign(them), "signed");
   }
@@ -234,6 +235,15 @@ TEST_F(TokenReadersTest, stay_on_the_list_while_they_sign) {
   may_go_on = true;
   for (TaskHandle& task : mine) runtime.run(task.finished().wait());
   EXPECT_EQ(made, 2) << "our own operations are waited for";
+}
+
+TEST_F(TokenReadersTest, are_waited_for_while_they_are_silent_when_nobody_else_has_the_certificate) {
+  adapter = adapter_with(1h);
+  their_card.oversleep(3);
+  their_card.reset();
+  EXPECT_THAT(list(), ElementsAre("A"));
+  EXPECT_EQ(sign(them), "signed");
+  EXPECT_THAT(list(), ElementsAre("A", "B"));
 }
 
 TEST_F(TokenReadersTest, take_one_thread_however_many_ask) {

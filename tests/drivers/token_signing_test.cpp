@@ -26,7 +26,8 @@ class TokenSigningTest : public ::testing::Test {
     readers.insert("1", card);
     DriverRegistry registry({readers.road()});
     registry.append({"viri", [](const Certificate&) { return true; }});
-    adapter = std::make_unique<DriverAdapter>(std::move(registry), [this] { return now.load(); });
+    adapter = std::make_unique<DriverAdapter>(
+        std::move(registry), [this] { return clock_jumps.exchange(false) ? UtcTime::max() : now.load(); });
   }
 
   auto list() { return runtime.run(adapter->list_tokens()).value(); }
@@ -46,6 +47,7 @@ class TokenSigningTest : public ::testing::Test {
   SoftwareCard other_card{{{colleague}}, PIN};
   testing::PlayedReaders readers;
   std::atomic<UtcTime> now = system_time();
+  std::atomic<bool> clock_jumps = false;  // for one look
   Runtime runtime;
   std::unique_ptr<DriverAdapter> adapter;
 };
@@ -177,6 +179,14 @@ TEST_F(TokenSigningTest, signs_nothing_beyond_the_end_of_the_certificate) {
   EXPECT_EQ(outcome(), "token_not_found");
   EXPECT_EQ(pin_error(PIN), "token_not_found");
   EXPECT_EQ(card.tally().pins_presented, pins);
+}
+
+TEST_F(TokenSigningTest, presents_the_pin_once_whatever_the_clock_says) {
+  card.set_faults({.in_answer = [&](const SoftwareCard::Command& command, auto&) {
+    if (command.instruction == 0x2A) clock_jumps = true;
+  }});
+  EXPECT_EQ(sign(person, {Sha256{}}).error().code, "token_not_found");
+  EXPECT_EQ(card.tally().pins_presented, 1);
 }
 
 // One empty page.

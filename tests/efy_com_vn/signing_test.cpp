@@ -132,7 +132,21 @@ TEST_F(Efy, signs_with_the_named_certificate_and_takes_no_other_signature) {
   EXPECT_EQ(page.ask(request), failed("Chứng thư số đã thay đổi trong lúc ký"));
 }
 
-TEST_F(Efy, adds_the_certificate_to_a_pdf_on_request_and_binds_a_session_to_one_pdf) {
+// The portal makes the document anew for each try, and no two are the same.
+TEST_F(Efy, binds_a_session_to_the_first_pdf_that_is_signed) {
+  const auto answer_to = [&](std::string_view pdf) { return page.ask(pdf_request("", as_bytes(pdf))); };
+  page.ask(GET_CERTIFICATE);
+  user->follow([](const ConfirmationRequest&) { return refusal(); });
+  EXPECT_EQ(answer_to("%PDF-1.1"), failed("local operator rejected the PDF signing request"));
+  user->follow([](const ConfirmationRequest&) { return approval("0000"); });
+  EXPECT_THAT(answer_to("%PDF-1.2"), HasSubstr("PIN"));
+  user->follow([](const ConfirmationRequest&) { return approval(PIN); });
+  content_of(answer_to("%PDF-1.3"));
+  EXPECT_EQ(answer_to("%PDF-1.4"), failed("clientRequestId is already bound to a different PDF"));
+  content_of(answer_to("%PDF-1.3"));
+}
+
+TEST_F(Efy, adds_the_certificate_to_a_pdf_on_request) {
   const Json certificate = parse_json(page.ask(GET_CERTIFICATE)).value();
   const std::string with_certificate = R"("Cert":)" + write_sorted_json(*certificate.find("Data")) + "}";
   for (const char* flag : {"GetCert:true", "GetCert:'TRUE'"})
@@ -140,8 +154,6 @@ TEST_F(Efy, adds_the_certificate_to_a_pdf_on_request_and_binds_a_session_to_one_
   for (const char* flag : {"", "GetCert:false", "GetCert:1", "GetCert:'true '"})
     EXPECT_THAT(page.ask(pdf_request(flag)), EndsWith(R"("Cert":null})")) << flag;
   EXPECT_THAT(*user->dialogs().back().content, HasSubstr("Ký PDF EFY Tờ khai 600 · MST 0101234567"));
-  EXPECT_EQ(page.ask(pdf_request("", as_bytes("%PDF-2.0"))),
-            failed("clientRequestId is already bound to a different PDF"));
 }
 
 TEST(EfyCard, signs_documents_again_and_after_a_restart) {

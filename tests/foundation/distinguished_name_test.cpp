@@ -20,7 +20,7 @@ TEST(DistinguishedName, is_written_as_each_dialect_wants_it) {
        der::value(der::SET, {attribute(NAME, UTF8, " Công ty \"A\", B ")}),
        der::value(der::SET, {attribute(TAX_CODE, UTF8, "#1\n")})}));
   ASSERT_TRUE(name);
-  EXPECT_EQ(common_name(*name), " Công ty \"A\", B ");
+  EXPECT_EQ(first_text(*name, COMMON_NAME_TYPE), " Công ty \"A\", B ");
 
   constexpr NameStyle::ShortName TWO[] = {{COUNTRY, "C"}, {NAME, "CN"}};
   EXPECT_EQ(name_text(*name), "C=VN, OU=A + OU=2A, CN= Công ty \"A\", B , OID(1.2.3)=#1\n");

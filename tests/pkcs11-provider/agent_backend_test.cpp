@@ -136,7 +136,7 @@ TEST(AgentCatalog, becomes_records_with_the_parts_of_each_certificate) {
   EXPECT_EQ(hex_upper(record.serial_number_der), "0203008001");
   EXPECT_EQ(hex_upper(record.public_exponent), "010001");
   EXPECT_THAT(record.modulus, SizeIs(256));
-  EXPECT_EQ(common_name(parse_name(record.issuer_der).value()), "FPT-CA Thử Nghiệm");
+  EXPECT_EQ(first_text(parse_name(record.issuer_der).value(), COMMON_NAME_TYPE), "FPT-CA Thử Nghiệm");
 }
 
 TEST(AgentCatalog, is_refused_whole_for_one_token_that_does_not_hold_together) {

@@ -58,6 +58,7 @@ TEST_F(BridgeLease, signs_what_the_person_confirms_and_records_it) {
   EXPECT_EQ(dialog.kind, ConfirmationKind::pkcs11_signing);
   EXPECT_EQ(dialog.website, "PKCS#11 · hoadon (PID 4711, do provider báo cáo)");
   EXPECT_EQ(dialog.executable_path, "/opt/hoadon");
+  EXPECT_EQ(dialog.token_label, token_label(*bridge.service, bridge.token));
   EXPECT_EQ(dialog.technical_details, hex_upper(DIGEST));
   EXPECT_FALSE(dialog.pin_required);
   EXPECT_TRUE(dialog.asker_is_known) << "it must not stand behind websites";
@@ -214,6 +215,7 @@ TEST_F(BridgeLease, whose_pin_was_typed_into_our_window_asks_no_more) {
   EXPECT_TRUE(is_signed(post(SIGN_PATH, sign_request(login))));
   ASSERT_EQ(bridge.user->dialogs().size(), 1);
   EXPECT_EQ(bridge.user->dialogs()[0].kind, ConfirmationKind::windows_app_pin);
+  EXPECT_EQ(bridge.user->dialogs()[0].token_label, token_label(*bridge.service, bridge.token));
   EXPECT_EQ(bridge.history().at(0).state, State::succeeded);
 
   bridge.user->follow([](const auto&) { return approval("99999999"); });

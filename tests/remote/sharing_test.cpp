@@ -4,6 +4,7 @@
 #include <random>
 
 #include "remote/link.hpp"
+#include "signing/token_choice.hpp"
 #include "tests/remote/cable.hpp"
 #include "tests/support/paired_machines.hpp"
 #include "tests/support/raw_client.hpp"
@@ -76,7 +77,10 @@ TEST_F(Sharing, signs_digests_and_the_largest_document_until_the_quota_is_used) 
 
   EXPECT_EQ(holder.shared_machines().at(0).remaining_signatures, 0);
   EXPECT_THAT(holder.user->dialogs(), SizeIs(2));  // consent and PIN, and never again
+  EXPECT_EQ(holder.user->dialogs().back().token_label, token_label(*holder.service, holder.token));
   EXPECT_THAT(*requester.user->dialogs().back().content, HasSubstr("ký PDF từ xa"));
+  for (const std::size_t signature : {1, 2})
+    EXPECT_EQ(requester.user->dialogs().at(signature).token_label, token_label(*requester.service, token));
   EXPECT_THAT(requester.user->dialogs(), Each(::testing::Field(&ConfirmationRequest::asker_is_known, true)));
   const SigningRequestRecord row = holder.service->store->list_recent_requests(1).value().at(0);
   EXPECT_EQ(row.origin, SHARED_ORIGIN);

@@ -3,6 +3,7 @@
 #include "foundation/encoding.hpp"
 #include "signing/permissions.hpp"
 #include "signing/signing.hpp"
+#include "signing/token_choice.hpp"
 #include "tests/support/signing_setup.hpp"
 
 namespace vezuz_izev {
@@ -107,7 +108,7 @@ TEST_F(DigestSigning, asks_for_missing_permissions_once) {
   EXPECT_EQ(dialog.id, row().id);
   EXPECT_EQ(dialog.title, "Website yêu cầu ký số");
   EXPECT_EQ(dialog.website, ORIGIN);
-  EXPECT_EQ(dialog.token_label, setup_.token.display_name);
+  EXPECT_EQ(dialog.token_label, token_label(*setup_.service, setup_.token));
   EXPECT_EQ(dialog.technical_details, hex_upper(Sha256{1, 2, 3}));
   EXPECT_TRUE(dialog.pin_required);
 }

@@ -9,6 +9,7 @@ namespace {
 
 using namespace testing;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 
 constexpr char ORIGIN[] = "https://portal.example";
 
@@ -29,6 +30,10 @@ class TokenChoice : public ::testing::Test {
     RemoteTokenEntry& entry = setup_.service->remote_tokens->entries[id];
     entry = {.token = token(id, "Chia sẻ", true), .origins = {ORIGIN}};
     return entry;
+  }
+
+  TokenCertificateEntry certified(const IdentityOptions& options) {
+    return setup_.backend->plug_in(make_identity(options), options.common_name + options.organisation);
   }
 
   void know(std::vector<TokenCertificateEntry> entries) {
@@ -173,13 +178,37 @@ TEST_F(TokenChoice, asks_when_several_tokens_qualify) {
   EXPECT_EQ(choose(), "no_eligible_token: token đã chọn không còn đủ quyền hoặc quota");
 }
 
-TEST_F(TokenChoice, tells_the_tokens_of_one_company_apart) {
-  auto old = token("old", "VIRI-CA · ACME");
-  old.certificate_serial = "54A1";
-  know({old, token("other", "VIRI-CA · Bình Minh")});
-  EXPECT_EQ(token_label(*setup_.service, old), "VIRI-CA · ACME");
-  share("r").token.display_name = "VIRI-CA · ACME";
-  EXPECT_EQ(token_label(*setup_.service, old), "VIRI-CA · ACME · S/N 54A1");
+TEST_F(TokenChoice, names_the_company_that_signs) {
+  auto company = certified({.common_name = "CÔNG TY AN PHÁT", .organisation = "Công ty  An Phát"});
+  const auto director = certified({.common_name = "Lê An", .organisation = "CÔNG TY AN PHÁT"});
+  const auto elsewhere =
+      certified({.common_name = "Lê An", .organisation = "CÔNG TY AN PHÚ", .tax_code = ""});
+  know({company, director, elsewhere});
+  company.company_name = "CÔNG TY AN PHÚ";  // as another machine may have it
+  company.tax_code = "0309999999";
+  const std::pair<TokenCertificateEntry, std::string> cases[] = {
+      {company, "CÔNG TY AN PHÁT · MST 0101234567"},
+      {director, "Lê An · CÔNG TY AN PHÁT · MST 0101234567"},
+      {elsewhere, "Lê An · CÔNG TY AN PHÚ"},
+  };
+  for (const auto& [entry, holder] : cases) {
+    EXPECT_EQ(token_label(*setup_.service, entry), "FPT-CA Thử Nghiệm · " + holder);
+    EXPECT_THAT(describe_token_entry(entry, system_time()), HasSubstr("Công ty: " + holder + " · CA: "));
+  }
+}
+
+TEST_F(TokenChoice, tells_the_certificates_of_one_holder_apart_however_the_name_is_spelt) {
+  const std::string name = "Công ty Ế", with_other_characters = "Công\u00A0ty  E\u0302\u0301\u200B";
+  const auto old = certified({.common_name = name, .organisation = name, .serial_hex = "54A1"});
+  know({old});
+  EXPECT_EQ(token_label(*setup_.service, old), "FPT-CA Thử Nghiệm · Công ty Ế · MST 0101234567");
+  share("r").token = certified({.common_name = with_other_characters,
+                                .organisation = name,
+                                .issuer_name = "VIRI-CA",
+                                .serial_hex = "54A2"});
+  EXPECT_EQ(token_label(*setup_.service, old),
+            "FPT-CA Thử Nghiệm · Công ty Ế · MST 0101234567 · S/N 54A1 · Hạn: " +
+                old.certificate_not_after->substr(0, 10));
 }
 
 TEST_F(TokenChoice, fails_when_no_token_has_the_quota) {
@@ -206,7 +235,7 @@ TEST_F(TokenChoice, describes_a_token_in_a_line) {
             "[remote] Công ty: ACME · MST 0101234567 · CA: FPT-CA · S/N 5404 · Hạn: 2026-03-01 (còn 0 ngày) "
             "· còn 7 lượt");
   entry.certificate_not_after = "2026-03-01T12:00:00Z";
-  EXPECT_THAT(describe_token_entry(entry, now), ::testing::HasSubstr("Hạn: đã hết hạn 2026-03-01"));
+  EXPECT_THAT(describe_token_entry(entry, now), HasSubstr("Hạn: đã hết hạn 2026-03-01"));
 }
 
 }  // namespace

@@ -68,10 +68,11 @@ std::shared_ptr<void> cover_screen(std::pair<int, int> middle) {
   constexpr int WIDTH = 300, HEIGHT = 200;
   const std::shared_ptr<Display> display(XOpenDisplay(nullptr), XCloseDisplay);  // which ends the window, too
   XSetWindowAttributes attributes{.override_redirect = True};
-  XMapRaised(display.get(),
-             XCreateWindow(display.get(), XDefaultRootWindow(display.get()), middle.first - WIDTH / 2,
-                           middle.second - HEIGHT / 2, WIDTH, HEIGHT, 0, CopyFromParent, InputOutput, nullptr,
-                           CWOverrideRedirect, &attributes));
+  const Window cover = XCreateWindow(display.get(), XDefaultRootWindow(display.get()),
+                                     middle.first - WIDTH / 2, middle.second - HEIGHT / 2, WIDTH, HEIGHT, 0,
+                                     CopyFromParent, InputOutput, nullptr, CWOverrideRedirect, &attributes);
+  XStoreName(display.get(), cover, "cover");
+  XMapRaised(display.get(), cover);
   XSync(display.get(), False);
   return display;
 }

@@ -18,7 +18,7 @@ std::pair<int, int> place_on_screen(const Shade& shade);
 // control that has them.
 bool something_takes_keys();
 
-// A bare window that lies above all others there, for as long as somebody holds it.
+// A bare window titled "cover" that lies above all others there, for as long as somebody holds it.
 std::shared_ptr<void> cover_screen(std::pair<int, int> middle);
 
 }  // namespace vezuz_izev::testing

@@ -3,6 +3,7 @@
 //   tokens COUNT      plug in that many tokens (at most 5), or none
 //   history COUNT     fill the history
 //   ask KIND [COUNT]  ask for an approval, with that many certificates to choose from
+//   stranger KIND     the same for a website that nobody has paired
 //   ask-long          ask with a misleading origin and a text of a thousand lines
 //   shares COUNT      let that many machines sign with the tokens
 //   link              report a pairing link
@@ -60,7 +61,7 @@ TokenCertificateEntry sample_token(std::size_t number) {
   const auto days = [](int days) { return rfc3339(system_time() + std::chrono::hours(24 * days), 0); };
   TokenCertificateEntry token{
       .token_id = fmt::format("viri:{:064x}", number + 1),
-      .provider = "VIRI",
+      .provider = "VIRI-CA",
       .company_name = company,
       .display_name = "VIRI-CA · " + company,
       .tax_code = fmt::format("03123456{:02}", number),
@@ -140,13 +141,13 @@ SharedMachineRow sample_share(std::uint32_t number) {
           .remaining_signatures = 17};
 }
 
-ConfirmationRequest sample_request(ConfirmationKind kind, std::size_t choices) {
+ConfirmationRequest sample_request(SigningService& service, ConfirmationKind kind, std::size_t choices) {
   ConfirmationRequest request{.id = new_uuid(), .title = "Tổng cục Thuế yêu cầu ký số", .kind = kind};
   for (std::size_t i = 0; i < choices; ++i)
     request.choices.push_back(
         {fmt::format("certificate-{}", i + 1), describe_token_entry(sample_token(i), system_time())});
   request.website = "https://thuedientu.gdt.gov.vn";
-  request.token_label = sample_token(0).display_name;
+  request.token_label = token_label(service, sample_token(0));
   request.content =
       "Tờ khai thuế giá trị gia tăng (01/GTGT)\nKỳ tính thuế: quý III năm 2026\nSố tiền: 100.000 ₫";
   request.pin_required = choices == 0;
@@ -241,9 +242,14 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Rem
       commands->wake();
     }
     if (order == "history") fill_history(*service->store, static_cast<int>(number));
-    if (order == "ask") questions.ask(sample_request(static_cast<ConfirmationKind>(number), count));
+    if (order == "ask" || order == "stranger") {
+      auto request = sample_request(*service, static_cast<ConfirmationKind>(number), count);
+      request.asker_is_known = order == "ask";
+      if (!request.asker_is_known) request.website = "https://moi.example";
+      questions.ask(std::move(request));
+    }
     if (order == "ask-long") {
-      auto request = sample_request(ConfirmationKind::standard, 0);
+      auto request = sample_request(*service, ConfirmationKind::standard, 0);
       for (int i = 0; i < 1000; ++i) request.content->insert(0, "\n");
       request.website = *request.website + "." + std::string(120, 'a') + ".evil.example";
       questions.ask(std::move(request));

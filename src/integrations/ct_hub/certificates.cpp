@@ -2,7 +2,6 @@
 
 #include "dialect/certificate_facts.hpp"
 #include "foundation/encoding.hpp"
-#include "signing/permissions.hpp"
 
 namespace vezuz_izev::ct_hub {
 namespace {
@@ -33,28 +32,14 @@ JsonObject ct_hub_certificate(const Certificate& certificate) {
           {"error", nullptr}};
 }
 
-Task<Result<std::vector<TokenCertificateEntry>>> list_candidates(const Caller& caller) {
-  SigningService& service = *caller.service;
-  auto origin = co_await confirm_website_pairing(service, caller.origin, *caller.cancellation);
-  if (!origin) co_return pass_on(origin);
-
-  auto tokens = co_await refresh_token_list(service);
-  if (!tokens) co_return pass_on(tokens);
-  std::erase_if(*tokens, [&](const TokenCertificateEntry& entry) {
-    return !token_is_eligible(service, *origin, 1, entry) || entry.certificate_der.empty();
-  });
-  if (tokens->empty()) co_return failure("token_not_found", "no USB token certificate is available");
-  co_return tokens;
-}
-
 }  // namespace
 
 Task<Outcome<std::string>> handle_get_cert(Caller caller, std::string) {
-  auto candidates = co_await list_candidates(caller);
-  if (!candidates) co_return map_service_error(std::move(candidates.error()));
+  auto tokens = co_await list_certificates(*caller.service, caller.origin, *caller.cancellation);
+  if (!tokens) co_return map_service_error(std::move(tokens.error()));
 
   JsonArray records;
-  for (const TokenCertificateEntry& entry : *candidates) {
+  for (const TokenCertificateEntry& entry : *tokens) {
     const auto certificate = Certificate::parse(entry.certificate_der);
     if (!certificate) co_return refuse("certificate is not valid X.509");
     records.emplace_back(ct_hub_certificate(*certificate));

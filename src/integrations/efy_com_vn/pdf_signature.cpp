@@ -15,6 +15,8 @@ Task<Result<std::string>> carry_out(PageSession& page, EfyPdfSignRequest request
   Caller caller = page.caller("efy-pdf:" + filing.id_session,
                               fmt::format("Ký PDF EFY {} · MST {}", excerpt(filing.name), filing.tax_code),
                               signer->selected.token_id);
+  // For another try, after a wrong PIN or a refusal, the portal makes the document anew.
+  caller.binds_only_while_open = !was_signed(caller).value_or(true);
   PdfSigningRequest signing{.pdf = std::move(request.pdf),
                             .signature_id = caller.client_request_id,
                             .file_name = std::string(excerpt(filing.name)),

@@ -5,7 +5,8 @@
 
 namespace vezuz_izev::efy_com_vn {
 
-// Gives the reply. The signature never has a timestamp, and one IdSession is bound to one PDF for good.
+// Gives the reply. The signature never has a timestamp, and an IdSession is bound to the first PDF that was
+// signed for it.
 Task<Result<std::string>> carry_out(PageSession& page, EfyPdfSignRequest request);
 
 }  // namespace vezuz_izev::efy_com_vn

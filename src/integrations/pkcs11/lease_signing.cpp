@@ -36,15 +36,15 @@ Result<Sha256> read_digest(std::string_view text) {
   return digest;
 }
 
-BridgeSigningContext signing_context(const AgentSignRequest& request, const TokenCertificateEntry& token,
-                                     const Sha256& digest) {
+BridgeSigningContext signing_context(SigningService& service, const AgentSignRequest& request,
+                                     const TokenCertificateEntry& token, const Sha256& digest) {
   const std::string origin = fmt::format("{}{} (PID {}, do provider báo cáo)", PKCS11_ORIGIN_PREFIX,
                                          request.caller.application_name, request.caller.process_id);
   return {.client_request_id = request.request_id,
           .caller_text = origin,
           .origin = origin,
           .mechanism = request.mechanism,
-          .token_text = token.display_name,
+          .token_text = token_label(service, token),
           .token_id = token.token_id,
           .digest_sha256 = hex_upper(digest),
           .executable_path = request.caller.executable_path};
@@ -108,7 +108,7 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   const auto token = co_await authorised_token(call.service, *lease);
   if (!token) co_return pass_on(token);
 
-  BridgeSigningContext context = signing_context(request, lease->token, *digest);
+  BridgeSigningContext context = signing_context(call.service, request, lease->token, *digest);
   const auto request_id = co_await approved_request(call, *lease, std::move(context));
   if (!request_id) co_return pass_on(request_id);
 

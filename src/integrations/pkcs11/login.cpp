@@ -50,7 +50,7 @@ Task<Result<SecretText>> ask_for_pin(BridgeCall call, const BridgeLease& lease) 
       .title = "Nhập PIN để ký trên Windows",
       .website = lease.caller.application_name,
       .executable_path = lease.caller.executable_path,
-      .token_label = lease.token.display_name,
+      .token_label = token_label(call.service, lease.token),
       .content =
           "Yêu cầu đến từ Windows CryptoAPI/CNG. PIN chỉ được gửi trực tiếp tới USB Token và giữ tạm trong "
           "RAM của Velka Sign.",

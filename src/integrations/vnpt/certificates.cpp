@@ -3,7 +3,6 @@
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "foundation/text.hpp"
-#include "signing/permissions.hpp"
 
 namespace vezuz_izev::vnpt {
 namespace {
@@ -50,18 +49,9 @@ Result<JsonObject> vnpt_certificate_object(const SelectedCertificate& selected) 
   };
 }
 
-// Read afresh, for a paired website; never empty.
-Task<Result<std::vector<TokenCertificateEntry>>> ready_local_tokens(PageSession& page) {
-  auto paired = co_await confirm_website_pairing(page.service(), page.origin(), page.cancellation());
-  if (!paired) co_return pass_on(paired);
-  if (page.has_left()) co_return std::unexpected(website_disconnected_error());
-  auto tokens = co_await refresh_token_list(page.service());
-  if (!tokens) co_return pass_on(tokens);
-  std::erase_if(*tokens, [](const TokenCertificateEntry& entry) {
-    return entry.remote || entry.status != "ready" || entry.certificate_der.empty();
-  });
-  if (tokens->empty()) co_return failure("token_not_found", "no local USB token certificate is available");
-  co_return tokens;
+Task<Result<std::vector<TokenCertificateEntry>>> list_vnpt_certificates(PageSession& page) {
+  return page.exclusively(
+      list_certificates(page.service(), page.origin(), page.cancellation(), CHOICE.shared_tokens));
 }
 
 }  // namespace
@@ -80,7 +70,7 @@ Task<Result<std::string>> carry_out(PageSession& page, CertificateObject command
 }
 
 Task<Result<std::string>> carry_out(PageSession& page, CertificateList) {
-  auto tokens = co_await page.exclusively(ready_local_tokens(page));
+  auto tokens = co_await list_vnpt_certificates(page);
   if (!tokens) co_return pass_on(tokens);
   JsonArray objects;
   for (const TokenCertificateEntry& entry : *tokens)
@@ -91,7 +81,7 @@ Task<Result<std::string>> carry_out(PageSession& page, CertificateList) {
 
 // Answered with a bare number, whatever happens.
 Task<Result<std::string>> carry_out(PageSession& page, TokenReady) {
-  const auto tokens = co_await page.exclusively(ready_local_tokens(page));
+  const auto tokens = co_await list_vnpt_certificates(page);
   if (tokens) co_return "1";
   co_return tokens.error().code == "token_not_found" ? "8" : "11";
 }

@@ -10,6 +10,7 @@
 #include "foundation/text.hpp"
 #include "remote/holder/session.hpp"
 #include "remote/share_lifetime.hpp"
+#include "signing/token_choice.hpp"
 
 namespace vezuz_izev::remote {
 namespace {
@@ -82,10 +83,11 @@ Task<Result<>> obtain_share_consent(SigningService& service, const Invitation& i
   co_return Result<>{};
 }
 
-ConfirmationRequest pin_question(const TokenCertificateEntry& token, std::size_t number, std::size_t total) {
+ConfirmationRequest pin_question(SigningService& service, const TokenCertificateEntry& token,
+                                 std::size_t number, std::size_t total) {
   return {.id = new_uuid(),
           .title = "Xác thực PIN để chia sẻ từ xa",
-          .token_label = token.display_name,
+          .token_label = token_label(service, token),
           .content = fmt::format("Token {} / {}. PIN được kiểm tra trực tiếp với USB Token và chỉ giữ trong "
                                  "RAM. Requester không nhận được PIN; ký local vẫn yêu cầu nhập lại mỗi lần.",
                                  number, total),
@@ -103,7 +105,7 @@ Task<Result<PreparedShare>> prepare_share_pins(SigningService& service) {
   CancellationSignal never;
   std::size_t number = 0;
   for (OfferedToken* token : without_pin) {
-    auto question = pin_question(token->entry, ++number, without_pin.size());
+    auto question = pin_question(service, token->entry, ++number, without_pin.size());
     auto answer = co_await await_local_confirmation(std::move(question), service, never);
     if (!answer) co_return pass_on(answer);
     token->pin = take_confirmation_pin(std::move(*answer));

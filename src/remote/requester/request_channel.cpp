@@ -46,7 +46,7 @@ Task<Result<TokenSignature>> RequestChannel::sign_digest(RemoteDigestRequest req
       .envelope = envelope_for(request, SignDigest::OPERATION, digest_payload_hash(request.digest)),
       .digest_base64 = base64(request.digest),
       .description = request.description};
-  auto answer = co_await ask(std::move(operation), request.cancellation);
+  auto answer = co_await ask(std::move(operation), std::move(request.token), request.cancellation);
   if (!answer) co_return pass_on(answer);
 
   const auto& result = std::get<DigestResult>(*answer);
@@ -61,9 +61,10 @@ Task<Result<TokenSignature>> RequestChannel::sign_digest(RemoteDigestRequest req
 
 Task<Result<SignedPdf>> RequestChannel::sign_pdf(RemotePdfRequest request) {
   const auto cancellation = request.cancellation;
+  TokenCertificateEntry token = std::move(request.token);
   SignPdf operation =
       co_await run_blocking([request = std::move(request)] { return pdf_operation(request); });
-  auto answer = co_await ask(std::move(operation), cancellation);
+  auto answer = co_await ask(std::move(operation), std::move(token), cancellation);
   if (!answer) co_return pass_on(answer);
   co_return co_await run_blocking(
       [result = std::get<PdfResult>(std::move(*answer))] { return signed_document(result); });
@@ -76,20 +77,24 @@ void RequestChannel::close() {
 }
 
 Task<Result<RemoteMessage>> RequestChannel::ask(std::variant<SignDigest, SignPdf> operation,
+                                                TokenCertificateEntry token,
                                                 std::shared_ptr<CancellationSignal> cancellation) {
   const auto* pdf = std::get_if<SignPdf>(&operation);
   const auto patience =
       limits_.answer + limits_.answer_per_mebibyte * (pdf ? pdf->pdf_base64->size() >> 20 : 0);
-  auto answer = co_await with_limit(patience, await_answer(std::move(operation), std::move(cancellation)));
+  auto answer = co_await with_limit(
+      patience, await_answer(std::move(operation), std::move(token), std::move(cancellation)));
   if (!answer) co_return std::unexpected(remote_disconnected_error());
   co_return std::move(*answer);
 }
 
 Task<Result<RemoteMessage>> RequestChannel::await_answer(std::variant<SignDigest, SignPdf> operation,
+                                                         TokenCertificateEntry token,
                                                          std::shared_ptr<CancellationSignal> cancellation) {
   const Wait wait;
   auto [sender, reply] = OneShot<Result<RemoteMessage>>::make();
-  if (!co_await queue_.send({std::move(operation), std::move(sender), cancellation, wait.ended}))
+  if (!co_await queue_.send(
+          {std::move(operation), std::move(token), std::move(sender), cancellation, wait.ended}))
     co_return std::unexpected(remote_disconnected_error());
   if (co_await first_of(*cancellation, reply.settled()) == 0)
     co_return std::unexpected(website_disconnected_error());

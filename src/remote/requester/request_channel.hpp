@@ -10,6 +10,7 @@ namespace vezuz_izev::remote {
 struct RemoteSignRequest {
   // Its envelope lacks what only the session knows, and it is not approved yet.
   std::variant<SignDigest, SignPdf> operation;
+  TokenCertificateEntry token;  // as this machine lists it
 
   // A result of the operation's kind. Let go unanswered, it tells the caller `remote_disconnected`.
   OneShot<Result<RemoteMessage>>::Sender reply;
@@ -37,9 +38,10 @@ class RequestChannel final : public HolderSession {
   void close();
 
  private:
-  Task<Result<RemoteMessage>> ask(std::variant<SignDigest, SignPdf> operation,
+  Task<Result<RemoteMessage>> ask(std::variant<SignDigest, SignPdf> operation, TokenCertificateEntry token,
                                   std::shared_ptr<CancellationSignal> cancellation);
   Task<Result<RemoteMessage>> await_answer(std::variant<SignDigest, SignPdf> operation,
+                                           TokenCertificateEntry token,
                                            std::shared_ptr<CancellationSignal> cancellation);
 
   const ShareLimits limits_;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/encoding.hpp"
+#include "signing/token_choice.hpp"
 
 namespace vezuz_izev::remote {
 namespace {
@@ -13,10 +14,11 @@ std::unexpected<ServiceError> no_pin() {
   return failure("remote_approval_invalid", "không nhận được PIN tạm hợp lệ");
 }
 
-ConfirmationRequest question_for(const RemoteSignRequest& request) {
+ConfirmationRequest question_for(const RemoteSignRequest& request, SigningService& service) {
   return {.id = fmt::format("remote-approval-pin:{}", request.envelope().request_id),
           .title = "Xác thực PIN tạm để ký từ xa",
           .website = request.envelope().origin,
+          .token_label = token_label(service, request.token),
           .content = fmt::format("Nhập lại PIN tạm của phiên chia sẻ để cho phép thao tác {}.",
                                  request.is_pdf() ? "ký PDF từ xa" : "ký dữ liệu từ xa"),
           .pin_required = true,
@@ -31,8 +33,9 @@ Task<> put_question(std::shared_ptr<SigningService> service, ConfirmationRequest
 Answer::Receiver open_dialog(const asio::any_io_executor& executor, std::shared_ptr<SigningService> service,
                              const RemoteSignRequest& request) {
   auto [sender, receiver] = Answer::make();
+  ConfirmationRequest question = question_for(request, *service);
   spawn(executor,
-        put_question(std::move(service), question_for(request), request.wait_ended, std::move(sender)));
+        put_question(std::move(service), std::move(question), request.wait_ended, std::move(sender)));
   return std::move(receiver);
 }
 

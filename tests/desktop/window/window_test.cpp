@@ -220,28 +220,14 @@ TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
     ASSERT_TRUE(wait_until(something_takes_keys));
     const auto button = testing::place_on_screen(palette::ACCEPT);
     const std::string move_to_button = fmt::format("xdotool mousemove {} {}", button.first, button.second);
-    {
-      const auto cover = testing::cover_screen(button);
-      shell(move_to_button);
-    }
-    shell("xdotool sleep 0.1 click 1 sleep 0.2");
+    const auto cover = testing::cover_screen(button);
+    shell(move_to_button);
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    // One process does both, so that no busy machine puts a rest between them.
+    shell("xdotool search --name '^cover$' windowunmap click 1");
+    shell("xdotool sleep 0.7");
     EXPECT_FALSE(share.settled().fired());
-    ASSERT_TRUE(wait_until(something_takes_keys));
     shell("xdotool click 1");
-    const auto answer = answer_of(share);
-    EXPECT_TRUE(answer && answer->approved);
-  });
-}
-
-TEST_F(Window, takes_the_click_of_a_quick_hand_that_comes_from_beside_the_window) {
-  run([&] {
-    shell("xdotool mousemove 683 2");
-    auto share = ask({.kind = ConfirmationKind::remote_pairing});
-    ASSERT_TRUE(wait_until(something_takes_keys));
-    const auto [x, y] = testing::place_on_screen(palette::ACCEPT);
-    std::string hand = "xdotool";
-    for (int step = 1; step <= 5; ++step) hand += fmt::format(" mousemove {} {} sleep 0.02", x, y * step / 5);
-    shell(hand + " click 1");
     const auto answer = answer_of(share);
     EXPECT_TRUE(answer && answer->approved);
   });
@@ -293,6 +279,15 @@ TEST_F(Window, takes_the_pin_from_the_keyboard_and_forgets_it) {
   });
 }
 
+TEST_F(Window, writes_a_digit_for_each_press_although_all_come_in_one_moment) {
+  run([&] {
+    auto receiver = ask({.pin_required = true});
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    shell("xdotool type --delay 0 1122333444; xdotool key Return");
+    EXPECT_TRUE(answer_of(receiver).value().pin.value().view() == "1122333444");
+  });
+}
+
 TEST_F(Window, leaves_a_pasted_pin_where_no_other_program_finds_it) {
   const auto some_window_shows = [](const std::string& text) {
     return shell(
@@ -304,7 +299,7 @@ TEST_F(Window, leaves_a_pasted_pin_where_no_other_program_finds_it) {
   run([&] {
     auto receiver = ask({.pin_required = true});
     ASSERT_TRUE(wait_until(something_takes_keys));
-    shell("printf '%s%s' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1");
+    shell("printf ' %s%s \\n' 739105 284617 | xclip -selection clipboard >/dev/null 2>&1");
     const auto paste = [&] {  // again where a busy machine hands the text over too late
       shell("xdotool key ctrl+a ctrl+v Return sleep 0.5");
       return receiver.settled().fired();

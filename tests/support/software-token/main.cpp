@@ -20,7 +20,8 @@ constexpr std::string_view HELP = R"(software-token [options]
 Puts a token into a virtual reader of the PC/SC daemon (package vsmartcard-vpcd) and keeps it there until it ends.
 
   --certificate WISH   a certificate to hold; may be repeated. A wish is a list such as
-                       "name=Công ty A; issuer=VIRI ROOT CA; tax=0101234567; serial=5404FF; expired; without-key"
+                       "name=Lê An; company=Công ty A; issuer=VIRI ROOT CA; tax=0101234567;
+                       serial=5404FF; expired; without-key"
   --folder PATH        keep the identities there; the next run with this folder is the same token
   --pin TEXT           default 12345678
   --tries N            PIN tries that are left; default 5

@@ -44,6 +44,8 @@ CertificateWish parse_certificate_wish(std::string_view text, int number) {
 
     if (name == "name") {
       wish.options.common_name = wish.options.organisation = value;
+    } else if (name == "company") {
+      wish.options.organisation = value;
     } else if (name == "issuer") {
       wish.options.issuer_name = value;
     } else if (name == "tax") {
