@@ -39,13 +39,11 @@ Screens look_at_screens() {
     GdkRectangle area;
     gdk_monitor_get_workarea(monitor, &area);
     const int title_bar = scaled(TITLE_BAR_HEIGHT, screens.scale);
+    const Size room{area.width * density, area.height * density - title_bar};
+    if (room.width <= 0 || room.height <= 0) continue;  // it is just coming or going
     screens.rooms.insert(gdk_monitor_is_primary(monitor) ? screens.rooms.begin() : screens.rooms.end(),
-                         {area.x * density,
-                          area.y * density + title_bar,
-                          {area.width * density, area.height * density - title_bar}});
+                         {area.x * density, area.y * density + title_bar, room});
   }
-  if (screens.rooms.empty())  // all of them are switched off
-    screens.rooms.push_back({0, 0, scaled(FIRST_SIZE, screens.scale)});
   return screens;
 }
 
@@ -59,9 +57,42 @@ Size smallest_size(const Screens& screens) {
   return size;
 }
 
-Area WindowPlace::follow(const Area& window, Screens screens) {
-  if (window.size != given_) chosen_ = window.size, chosen_scale_ = screens_.scale;
-  screens_ = std::move(screens);
+WindowPlace::WindowPlace(Screens screens) : screens_(std::move(screens)) {
+  if (screens_.rooms.empty())  // all of them are switched off
+    screens_.rooms.push_back({0, 0, scaled(FIRST_SIZE, screens_.scale)});
+  seen_ = screens_;
+  chosen_ = first_size(screens_);
+  chosen_scale_ = screens_.scale;
+}
+
+Area WindowPlace::appear(const Area& window, const Screens& screens, SteadyTime now) {
+  note_choice(now);
+  if (!screens.rooms.empty()) screens_ = seen_ = screens;
+  return fit(window, now);
+}
+
+std::optional<Area> WindowPlace::follow(const Area& window, bool is_maximised, const Screens& screens,
+                                        SteadyTime now) {
+  const bool changes = screens != seen_ || is_maximised != was_maximised_, is_sized = window.size != size_;
+  if (changes || is_sized) note_choice(now);
+  if (changes) seen_ = screens, was_maximised_ = is_maximised, changed_ = now;
+  if (is_sized) size_ = window.size, sized_ = now;
+
+  if (now - changed_ < REST || seen_.rooms.empty()) return {};
+  if (seen_ == screens_ && (fits_ || is_maximised)) return {};
+  screens_ = seen_;
+  fits_ = false;
+  return is_maximised ? window : fit(window, now);
+}
+
+void WindowPlace::note_choice(SteadyTime now) {
+  if (size_ != given_ && !was_maximised_ && sized_ - changed_ >= REST && now - sized_ >= REST)
+    chosen_ = size_, chosen_scale_ = screens_.scale;
+}
+
+Area WindowPlace::fit(const Area& window, SteadyTime now) {
+  fits_ = true;
+  changed_ = now;
   const Area& room = *std::ranges::max_element(screens_.rooms, {}, [&window](const Area& room) {
     return common_length(window.x, window.size.width, room.x, room.size.width) *
            common_length(window.y, window.size.height, room.y, room.size.height);

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <vector>
+
+#include "foundation/time.hpp"
 
 // The person's screens, which come and go while the window is open, and where on them it can be seen whole.
 // All in the window's own units.
@@ -36,18 +39,32 @@ Size smallest_size(const Screens& screens);
 // Keeps a window in sight. The size that the person gave it comes back where there is room for it again.
 class WindowPlace {
  public:
-  explicit WindowPlace(Screens screens) : screens_(std::move(screens)) {}
+  // The desktop tells of new screens bit by bit, and sizes the window itself shortly before and after. What
+  // counts, of screens and of sizes, is what is there when nothing has changed for so long.
+  static constexpr std::chrono::milliseconds REST{1000};
+
+  explicit WindowPlace(Screens screens);
 
   const Screens& screens() const { return screens_; }
 
-  // Where the window goes that is there now: whole on the screen that shows most of it.
-  Area follow(const Area& window, Screens screens);
+  // Where the window goes that has just appeared: whole on the screen that shows most of it.
+  Area appear(const Area& window, const Screens& screens, SteadyTime now);
+
+  // The same once the screens are others; a maximised window stays where it is until it is restored. To be
+  // told of the window and the screens whenever either may have changed.
+  std::optional<Area> follow(const Area& window, bool is_maximised, const Screens& screens, SteadyTime now);
 
  private:
-  Screens screens_;
-  Size given_;   // by the last change of the screens
-  Size chosen_;  // by the person, at that scale
-  float chosen_scale_ = 1;
+  void note_choice(SteadyTime now);
+  Area fit(const Area& window, SteadyTime now);
+
+  Screens screens_, seen_;
+  bool was_maximised_ = false;
+  bool fits_ = true;            // not when the screens changed while it was maximised
+  Size size_, given_;           // as it was seen last, and as it was asked for here
+  SteadyTime sized_, changed_;  // when that size came, and when anything else did
+  Size chosen_;                 // by the person, at that scale
+  float chosen_scale_;
 };
 
 }  // namespace vezuz_izev

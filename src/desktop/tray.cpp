@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <map>
 
+#include "foundation/owned.hpp"
+
 namespace vezuz_izev {
 namespace {
 
@@ -94,6 +96,30 @@ class IconDirectory {
   std::string path_;
 };
 
+constexpr const char* TRAY_SERVICE = "org.kde.StatusNotifierWatcher";
+constexpr int TRAY_TIME_LIMIT_MS = 300;  // the window waits for the answer
+
+// Nothing where there is no such service.
+std::optional<bool> tray_service_has_tray() {
+  const Owned<GDBusConnection, g_object_unref> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+  if (!bus) return {};
+  const Owned<GVariant, g_variant_unref> answer(g_dbus_connection_call_sync(
+      bus.get(), TRAY_SERVICE, "/StatusNotifierWatcher", "org.freedesktop.DBus.Properties", "Get",
+      g_variant_new("(ss)", TRAY_SERVICE, "IsStatusNotifierHostRegistered"), G_VARIANT_TYPE("(v)"),
+      G_DBUS_CALL_FLAGS_NO_AUTO_START, TRAY_TIME_LIMIT_MS, nullptr, nullptr));
+  if (!answer) return {};
+  GVariant* value = nullptr;
+  g_variant_get(answer.get(), "(v)", &value);
+  return g_variant_get_boolean(Owned<GVariant, g_variant_unref>(value).get());
+}
+
+bool x11_has_tray() {
+  GdkDisplay* display = gdk_display_get_default();
+  return GDK_IS_X11_DISPLAY(display) &&
+         XGetSelectionOwner(GDK_DISPLAY_XDISPLAY(display),
+                            gdk_x11_get_xatom_by_name_for_display(display, "_NET_SYSTEM_TRAY_S0"));
+}
+
 class IndicatorTray final : public Tray {
  public:
   IndicatorTray(const IndicatorLibrary& library, std::unique_ptr<IconDirectory> icon,
@@ -112,7 +138,7 @@ class IndicatorTray final : public Tray {
       publish();
     else
       tray_watch_ = g_bus_watch_name(
-          G_BUS_TYPE_SESSION, "org.kde.StatusNotifierWatcher", G_BUS_NAME_WATCHER_FLAGS_NONE,
+          G_BUS_TYPE_SESSION, TRAY_SERVICE, G_BUS_NAME_WATCHER_FLAGS_NONE,
           [](GDBusConnection*, const char*, const char*, gpointer tray) {
             static_cast<IndicatorTray*>(tray)->publish();
           },
@@ -126,6 +152,12 @@ class IndicatorTray final : public Tray {
   }
   IndicatorTray(const IndicatorTray&) = delete;
   IndicatorTray& operator=(const IndicatorTray&) = delete;
+
+  // As the library chooses: X11's own tray only where there is no service.
+  bool is_in_sight() const override {
+    const auto has_tray = tray_service_has_tray();
+    return has_tray ? *has_tray : x11_has_tray();
+  }
 
   void set_status(const std::string& status) override {
     if (status == shown_status_) return;  // each change travels over the session bus

@@ -14,6 +14,8 @@ class Tray {
                                                std::function<void(TrayCommand)> on_command);
   virtual ~Tray() = default;
 
+  // Whether the desktop shows the icon somewhere. Asks it each time, since a tray comes and goes.
+  virtual bool is_in_sight() const = 0;
   virtual void set_status(const std::string& status) = 0;
   virtual void set_window_visible(bool visible) = 0;  // enables the entry that would change it
 };

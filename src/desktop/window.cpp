@@ -93,21 +93,26 @@ class NativeWindow final : public DesktopShell {
   void use_tray(std::unique_ptr<Tray> tray) { tray_ = std::move(tray); }
 
   void show_window(bool request_attention) override {
+    // Wayland has no request that brings a minimised window back, but a new one comes to the front.
+    if (std::exchange(minimised_, false) && !has_focus() &&
+        SDL_GetCurrentVideoDriver() == std::string_view("wayland"))
+      take_away();
     // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
     if (std::exchange(hidden_, false)) {
       SDL_ShowWindow(window_);
       SDL_PumpEvents();  // now it is known where the desktop has put it
-      keep_in_sight(look_at_screens());
+      keep_in_sight(place_.appear(area(), look_at_screens(), steady_time()));
       if (comes_maximised_) SDL_MaximizeWindow(window_);
     }
-    const bool focused = SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS;
+    const bool focused = has_focus();
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
   }
   void hide_window() override {
-    if (!std::exchange(hidden_, true)) comes_maximised_ = is_maximised();
-    withdraw(window_);
+    if (tray_->is_in_sight()) return take_away();
+    SDL_MinimizeWindow(window_);  // without a tray nothing would lead back to it
+    minimised_ = true;
   }
   void set_status(const std::string& status) override { tray_->set_status(status); }
   void copy_to_clipboard(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
@@ -131,16 +136,14 @@ class NativeWindow final : public DesktopShell {
   // Asks the X server, so once for all that is drawn until there is no more input.
   void follow_screens() {
     if (hidden_) return;
-    Size size;
-    SDL_GetWindowSize(window_, &size.width, &size.height);
-    if (is_maximised()) maximised_size_ = size;
-    // Some window managers tell of the restored size a moment after the state.
-    const bool is_restored = !is_maximised() && size != maximised_size_;
     const Screens screens = look_at_screens();
-    if (screens != place_.screens() || (is_restored && !fits_when_restored_)) keep_in_sight(screens);
+    if (const auto place = place_.follow(area(), is_maximised(), screens, steady_time()))
+      keep_in_sight(*place);
+    if (screens != place_.screens()) redraw_within(WindowPlace::REST);
   }
 
   void run_frame(DesktopApp& app) {
+    app.window_visible = is_in_sight();  // the desktop minimises it as well, and brings it back
     for (int tries = 0; tries < MOST_FRAME_TRIES; ++tries) {
       begin_frame(app);
       update_desktop_app(app);
@@ -158,9 +161,10 @@ class NativeWindow final : public DesktopShell {
 
   // The last frame, when there is something new to be seen in it.
   void show_picture() {
-    const bool in_sight = !(SDL_GetWindowFlags(window_) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
-    tray_->set_window_visible(in_sight);
-    if (!in_sight) return;
+    tray_->set_window_visible(is_in_sight());
+    // Nothing is drawn in the frame that minimises it, and the desktop shows the last picture in its
+    // overview.
+    if (!is_in_sight() || ImGui::GetDrawData()->TotalVtxCount == 0) return;
     const std::size_t picture = fingerprint(*ImGui::GetDrawData());
     if (std::exchange(shown_picture_, picture) == picture) return;
     const ImVec2 size = ImGui::GetIO().DisplaySize;
@@ -186,16 +190,27 @@ class NativeWindow final : public DesktopShell {
     SDL_FreeSurface(surface);
   }
 
+  bool is_in_sight() const {
+    return !(SDL_GetWindowFlags(window_) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+  }
+  bool has_focus() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_INPUT_FOCUS; }
   bool is_maximised() const { return SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED; }
 
-  void keep_in_sight(const Screens& screens) {
-    Area old;
-    SDL_GetWindowPosition(window_, &old.x, &old.y);
-    SDL_GetWindowSize(window_, &old.size.width, &old.size.height);
-    const Area place = place_.follow(old, screens);
-    set_smallest_size(window_, smallest_size(screens));
-    fits_when_restored_ = !is_maximised();
-    if (!fits_when_restored_ || place == old) return;
+  void take_away() {
+    if (!std::exchange(hidden_, true)) comes_maximised_ = is_maximised();
+    withdraw(window_);
+  }
+
+  Area area() const {
+    Area area;
+    SDL_GetWindowPosition(window_, &area.x, &area.y);
+    SDL_GetWindowSize(window_, &area.size.width, &area.size.height);
+    return area;
+  }
+
+  void keep_in_sight(const Area& place) {
+    set_smallest_size(window_, smallest_size(place_.screens()));
+    if (place == area()) return;
     SDL_SetWindowSize(window_, place.size.width, place.size.height);
     SDL_SetWindowPosition(window_, place.x, place.y);
   }
@@ -233,9 +248,8 @@ class NativeWindow final : public DesktopShell {
   std::unique_ptr<Tray> tray_;
   WindowPlace place_{look_at_screens()};
   bool comes_maximised_ = false;  // when it is shown the next time
-  Size maximised_size_;
-  bool fits_when_restored_ = true;  // not when the screens changed while it was maximised
   bool hidden_ = true;
+  bool minimised_ = false;  // here; the person may have brought it back since
   LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
   bool button_is_down_ = false;

@@ -17,11 +17,23 @@ await has_keyboard Browser
 browser=$(xdotool getwindowfocus)
 
 dialogs=0
-for place in behind minimised hidden on_another_workspace; do
+is_minimised() { xprop -id "$window" WM_STATE | grep -q Iconic; }
+is_hidden() { xprop -id "$window" WM_STATE | grep -q Withdrawn; }
+
+for place in behind minimised closed_without_a_tray closed_into_a_tray on_another_workspace; do
   xdotool windowactivate --sync "$window" key Tab
   case $place in
     minimised) xdotool windowminimize "$window" ;;
-    hidden) xdotool key alt+F4 ;;
+    closed_without_a_tray)
+      xdotool key alt+F4
+      await is_minimised
+      ;;
+    closed_into_a_tray)
+      trayer --widthtype request &
+      started+=($!)
+      closes_into_tray() { xdotool windowactivate "$window" key alt+F4 sleep 0.5 && is_hidden; }
+      await closes_into_tray
+      ;;
     on_another_workspace) xdotool set_desktop_for_window "$browser" 1 set_desktop 1 ;;
   esac
   xdotool windowactivate --sync "$browser" type "thuedientu"

@@ -151,12 +151,16 @@ class Window : public ::testing::Test {
 };
 
 TEST_F(Window, hides_and_comes_back_from_the_tray) {
+  const std::string tray = shell("trayer >/dev/null 2>&1 & echo $!").output;
   run([] {
     const TrayMenu menu;
     EXPECT_TRUE(wait_until([&] { return menu.entries().contains("Trạng thái: Chưa cắm token"); }));
     EXPECT_TRUE(wait_until([&] { return !menu.entries().at("Hiện cửa sổ").enabled; }));
-    menu.choose("Ẩn cửa sổ");
-    EXPECT_TRUE(wait_until([] { return !window_is_visible(); }));
+    const auto hide = [&] {  // again where the tray has just started
+      menu.choose("Ẩn cửa sổ");
+      return !window_is_visible();
+    };
+    EXPECT_TRUE(wait_until(hide));
     EXPECT_TRUE(wait_until([&] { return !menu.entries().at("Ẩn cửa sổ").enabled; }));
     EXPECT_TRUE(testing::falls_asleep("/proc/self")) << "hidden, the window's thread keeps waking";
     menu.choose("Hiện cửa sổ");
@@ -166,6 +170,7 @@ TEST_F(Window, hides_and_comes_back_from_the_tray) {
     EXPECT_TRUE(wait_until([&] { return menu.entries().at("Hiện cửa sổ").enabled; }));
   });
   EXPECT_FALSE(commands_->send(ShowWindow{})) << "somebody would wait for ever";
+  shell("kill " + tray);
 }
 
 TEST_F(Window, leaves_room_for_its_frame) {
