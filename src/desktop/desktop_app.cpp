@@ -35,8 +35,8 @@ void reveal_main_window(DesktopApp& app, bool request_attention) {
 // keeps the window open.
 void close_main_window(DesktopApp& app) {
   if (app.approvals.current()) {
-    if (app.input_guard.answer.is_open()) return;
-    app.input_guard.answer.raise();
+    if (!app.input_guard.admit_refusal()) return;
+    app.input_guard.note_answer(Decision::refuse);
     app.approvals.finish_current_confirmation(false);
   }
   if (app.approvals.let_in()) return;
@@ -50,7 +50,7 @@ void take_tray_commands(DesktopApp& app) {
         reveal_main_window(app, false);
         break;
       case TrayCommand::hide_window:
-        close_main_window(app);
+        app.close_requested = true;
         break;
       case TrayCommand::quit:
         app.quitting = true;
@@ -202,64 +202,12 @@ void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   const bool approved = decision == Decision::approve;
   if (approved && dialog.request.pin_required && !app.input_guard.pin_is_whole())
     return ask_for_pin_again(dialog);
-  const bool clicked = ImGui::IsMouseReleased(ImGuiMouseButton_Left);
-  if (!approved || clicked) app.input_guard.answer.raise();
-  if (!approved && clicked) app.input_guard.note_refusing_click();
+  app.input_guard.note_answer(decision);
   app.approvals.finish_current_confirmation(approved);
 }
 
-enum class Touch { writes, walks, presses, refuses, edits };
-
-Touch touch_of(const Keystroke& keystroke, bool space_writes) {
-  if (std::holds_alternative<SecretText>(keystroke)) return Touch::writes;
-  if (!std::holds_alternative<Key>(keystroke)) return Touch::edits;
-  switch (std::get<Key>(keystroke)) {
-    case Key::space:
-      return space_writes ? Touch::writes : Touch::presses;
-    case Key::enter:
-      return Touch::presses;
-    case Key::escape:
-      return Touch::refuses;
-    case Key::next_control:
-    case Key::previous_control:
-      return Touch::walks;
-    default:
-      return Touch::edits;
-  }
-}
-
-// Whether a key can have been meant for what lies on top: a dialog that wants a PIN, one that wants only a
-// yes, or anything else.
-bool is_meant(DesktopApp& app, const Keystroke& keystroke) {
-  InputGuard& guard = app.input_guard;
-  const PendingDialog* approval = top_layer() == Layer::approval ? app.approvals.current() : nullptr;
-  const bool wants_pin = approval && approval->request.pin_required;
-  const bool wants_yes = approval && !wants_pin;
-  const bool space_opens_list = wants_yes && !approval->request.choices.empty();
-
-  switch (touch_of(keystroke, !focus_was_moved() && !space_opens_list)) {
-    case Touch::writes:
-      if (wants_pin) return guard.note_pin_key(approval->pin.all_is_selected()), true;
-      guard.text.raise();
-      if (!wants_yes) return true;
-      guard.dialog.raise();
-      return_focus();
-      return false;
-    case Touch::walks: {
-      const bool leaves_text = guard.text.is_open();
-      guard.end_line();
-      // What opens on its refusal is not left by chance.
-      return !wants_yes || !grants_access(approval->request) || (guard.key_agrees() && !leaves_text);
-    }
-    case Touch::presses:
-      if (!wants_yes) guard.end_line();
-      // A PIN that was cut is asked for again.
-      return guard.key_agrees() || (wants_pin && (!focus_was_moved() || guard.pin_is_whole()));
-    case Touch::refuses:
-      return !guard.answer.is_open() && (approval || guard.key_agrees());
-    case Touch::edits:
-      return true;
-  }
+const PendingDialog* approval_on_top(DesktopApp& app) {
+  return top_layer() == Layer::approval ? app.approvals.current() : nullptr;
 }
 
 void draw_layers(DesktopApp& app) {
@@ -276,13 +224,11 @@ void draw_layers(DesktopApp& app) {
   PendingDialog* dialog = app.approvals.current();
   const bool list_was_open = dialog && dialog->choice_before_list;
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
-  if (list_was_open && !dialog->choice_before_list) app.input_guard.answer.raise();
+  if (list_was_open && !dialog->choice_before_list) app.input_guard.note_answer(Decision::none);
   show_remote_warning(app);
   end_layers();
 
-  const bool asks = top_layer() == Layer::approval;
-  if (app.input_guard.follow(top_layer(), asks ? app.approvals.turn() : 0,
-                             asks ? pin_owner(dialog->request) : std::string())) {
+  if (app.input_guard.follow(top_layer(), app.approvals.turn(), approval_on_top(app))) {
     return_focus();
     redo_frame();
   }
@@ -326,7 +272,7 @@ void update_desktop_app(DesktopApp& app) {
   app.approvals.drop_abandoned();
   const bool calls_person = app.approvals.let_in();
   if (app.approvals.turn() != dialog) {
-    if (pin_was_begun) app.input_guard.cut_pin.raise();
+    if (pin_was_begun) app.input_guard.note_cut_pin();
     // The key that waits was pressed for the dialog that was there.
     if (top_layer() == Layer::approval) return_focus();
   }
@@ -339,8 +285,8 @@ void update_desktop_app(DesktopApp& app) {
 }
 
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
-  app.input_guard.note_key();
-  if (!keystroke || !app.window_visible || !is_meant(app, *keystroke)) return;
+  const bool counts = app.input_guard.admit_key(keystroke, approval_on_top(app));
+  if (!counts || !app.window_visible) return;
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
 }

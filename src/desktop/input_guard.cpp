@@ -6,86 +6,142 @@
 #include "desktop/drawing.hpp"
 
 namespace vezuz_izev {
+namespace {
+
+constexpr float ELSEWHERE = 40;  // points away
+
+enum class Touch { writes, walks, presses, refuses, edits };
+
+Touch touch_of(const Keystroke& keystroke, bool space_writes) {
+  if (std::holds_alternative<SecretText>(keystroke)) return Touch::writes;
+  if (!std::holds_alternative<Key>(keystroke)) return Touch::edits;
+  switch (std::get<Key>(keystroke)) {
+    case Key::space:
+      return space_writes ? Touch::writes : Touch::presses;
+    case Key::enter:
+      return Touch::presses;
+    case Key::escape:
+      return Touch::refuses;
+    case Key::next_control:
+    case Key::previous_control:
+      return Touch::walks;
+    default:
+      return Touch::edits;
+  }
+}
+
+}  // namespace
 
 void Doubt::note_rest(SteadyTime now) {
   if (!since_) since_ = now;
   if (now - *since_ >= rest_) settle();
 }
 
-bool InputGuard::follow(Layer top, std::size_t dialog_number, const std::string& pin_owner) {
-  constexpr float ELSEWHERE = 40;
+bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approval) {
   const ImVec2 at = ImGui::GetIO().MousePos;
   if (refused_at_ && ImGui::IsMousePosValid(&at) &&
       std::hypot(at.x - refused_at_->x, at.y - refused_at_->y) > pt(ELSEWHERE))
     refused_at_.reset();
 
   // Nobody but the person opens the menu.
-  const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, dialog_number);
+  const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, approval ? turn : 0);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
-  dialog.raise();
-  pointer.raise();
+  dialog_.raise();
+  pointer_.raise();
   pin_is_whole_ = false;
-  wants_pin_ = !pin_owner.empty();
+  wants_pin_ = approval && approval->request.pin_required;
   if (!wants_pin_) return true;
-  if (std::exchange(last_pin_owner_, pin_owner) != pin_owner) focus.raise();
-  if (text.is_open()) text.settle(), word.raise();
+  std::string owner = pin_owner(approval->request);
+  if (owner != last_pin_owner_) focus_.raise();
+  last_pin_owner_ = std::move(owner);
+  if (text_.is_open()) text_.settle(), word_.raise();
   return true;
 }
 
 void InputGuard::note_focus(bool is_here) {
   has_focus_ = is_here;
   if (is_here) return;  // a click that has brought it may have settled the doubt already
-  focus.raise();
+  focus_.raise();
   pin_is_whole_ = false;
 }
 
+void InputGuard::note_answer(Decision decision) {
+  const bool clicked = ImGui::IsMouseReleased(ImGuiMouseButton_Left);
+  if (decision != Decision::approve || clicked) answer_.raise();
+  if (decision == Decision::refuse && clicked) refused_at_ = ImGui::GetIO().MousePos;
+}
+
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&dialog, &focus, &text, &word, &cut_pin, &pointer, &answer})
-    if (has_focus_ || doubt != &focus) doubt->note_rest(now);
+  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &pointer_, &answer_})
+    if (has_focus_ || doubt != &focus_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&dialog, &focus, &text, &word, &cut_pin, &pointer, &answer})
-    if (doubt->is_open() && (has_focus_ || doubt != &focus))
+  for (const Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &pointer_, &answer_})
+    if (doubt->is_open() && (has_focus_ || doubt != &focus_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
 }
 
-void InputGuard::note_key() {
+bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const PendingDialog* approval) {
   has_focus_ = true;  // also where no window manager tells of it
-  for (Doubt* doubt : {&dialog, &focus, &text, &word, &cut_pin}) doubt->note_touch();
-}
+  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_}) doubt->note_touch();
+  if (!keystroke) return false;
 
-void InputGuard::note_pin_key(bool first) {
-  if (first) pin_is_whole_ = pin_can_begin();
-  answer.settle();
-}
-
-void InputGuard::end_line() {
-  for (Doubt* doubt : {&text, &word, &cut_pin}) doubt->settle();
+  const bool wants_yes = approval && !wants_pin_;
+  const bool space_opens_list = wants_yes && !approval->request.choices.empty();
+  switch (touch_of(*keystroke, !focus_was_moved() && !space_opens_list)) {
+    case Touch::writes:
+      answer_.settle();
+      if (wants_pin_ && approval->pin.all_is_selected()) pin_is_whole_ = pin_can_begin();
+      if (wants_pin_) return true;
+      text_.raise();
+      if (!wants_yes) return true;
+      dialog_.raise();
+      return_focus();
+      return false;  // nobody writes to a question
+    case Touch::walks: {
+      // What opens on its refusal is not left by chance.
+      const bool counts = key_agrees() || !wants_yes || !grants_access(approval->request);
+      end_line();
+      return counts;
+    }
+    case Touch::presses:
+      if (!wants_yes) end_line();
+      // A PIN that was cut is asked for again.
+      return key_agrees() || (wants_pin_ && (pin_is_whole_ || !focus_was_moved()));
+    case Touch::refuses:
+      return admit_refusal() && (approval || key_agrees());
+    case Touch::edits:
+      return true;
+  }
 }
 
 bool InputGuard::admit_click() {
-  pointer.note_touch();
-  if (answer.is_open()) return false;
-  if (dialog.is_open()) return true;
+  pointer_.note_touch();
+  if (answer_.is_open()) return false;
+  if (dialog_.is_open()) return true;
   // Who clicks into a dialog that they have seen is at it.
-  focus.settle();
+  focus_.settle();
   end_line();
   return true;
-}
-
-bool InputGuard::key_agrees() const {
-  return top_.first == Layer::main_window || !(dialog.is_open() || focus.is_open() || text.is_open());
 }
 
 bool InputGuard::takes_keys() const {
   return wants_pin_ ? pin_is_whole_ || pin_can_begin() : key_agrees();
 }
 
+bool InputGuard::key_agrees() const {
+  return top_.first == Layer::main_window || !(dialog_.is_open() || focus_.is_open() || text_.is_open());
+}
+
 bool InputGuard::pin_can_begin() const {
-  return !(focus.is_open() || word.is_open() || cut_pin.is_open());
+  return !(focus_.is_open() || word_.is_open() || cut_pin_.is_open());
+}
+
+void InputGuard::end_line() {
+  for (Doubt* doubt : {&text_, &word_, &cut_pin_}) doubt->settle();
 }
 
 }  // namespace vezuz_izev

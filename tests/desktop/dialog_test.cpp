@@ -304,7 +304,7 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
   rest();
   take_focus();
   auto second = ask({.pin_required = true});
-  app.input_guard.pointer.raise();
+  app.input_guard.note_pointer();
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(first), "open");
   rest();
@@ -322,7 +322,7 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
 TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_above_them) {
   auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
   rest();
-  app.input_guard.pointer.raise();
+  app.input_guard.note_pointer();
   click(palette::ACCEPT);
   rest(400ms);
   click(palette::ACCEPT);

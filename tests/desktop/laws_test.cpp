@@ -71,6 +71,7 @@ class Laws : public Frames {
     app.approvals.refuse_all();
     questions_.clear();
     app.ui_commands->send(ShowWindow{});
+    ImGui::GetIO().MousePos = {0, 0};
     log_ = {{'^', now}};
     pause(11s);
     last_refusal_ = cut_pin_ = SteadyTime();
@@ -99,7 +100,7 @@ class Laws : public Frames {
         if (!app.window_visible) app.ui_commands->send(ShowWindow{});
         return bring_window();
       case 'o':
-        app.input_guard.pointer.raise();
+        app.input_guard.note_pointer();
         return log_.push_back({step, now});
       case 'h':
         return close_window();
@@ -239,15 +240,22 @@ class Laws : public Frames {
     return false;
   }
 
-  std::string broken_by_approval(char kind, const ConfirmationAnswer& answer) const {
+  std::string broken_by_approval(char kind, const ConfirmationAnswer& answer) {
     const std::size_t last = log_.size() - 1;
     const bool clicked = CLICKS.contains(log_[last].what);
-    if (!answer.pin && !rested(last, 500ms, clicked ? "!^o" : "!^", clicked ? CLICKS : KEYS))
+    if (clicked) last_refusal_ = now;
+    const bool is_here = clicked || was_clicked_into(last) || rested(last, 700ms, "^", KEYS);
+    if (!answer.pin && !(is_here && rested(last, 500ms, clicked ? "!o" : "!", clicked ? CLICKS : KEYS)))
       return "nothing agrees before the hand has rested";
     if (kind == 'c') {
       int downs = 0;
-      for (std::size_t i = last; log_[i].what != '!' && i > 0; --i) downs += log_[i].what == 'v';
-      if (answer.selected_id != std::to_string(std::min(downs, 9))) return "arrows are never dropped";
+      bool picked = false;  // by a click into the open list
+      for (std::size_t i = last; log_[i].what != '!' && i > 0; --i) {
+        downs += log_[i].what == 'v';
+        picked |= std::string_view("fr").contains(log_[i].what);
+      }
+      if (!picked && answer.selected_id != std::to_string(std::min(downs, 9)))
+        return "arrows are never dropped";
     }
     return answer.pin ? broken_by_pin(answer.pin->view()) : "";
   }
@@ -264,7 +272,7 @@ class Laws : public Frames {
     if (written != pin) return "a PIN is what was written last";
     if (!rested(first, 700ms, "^", KEYS) && !was_clicked_into(first))
       return "a PIN is begun by a hand that is here";
-    for (std::size_t i = first; --i > 0 && !std::string_view("|>^").contains(log_[i].what);) {
+    for (std::size_t i = first; --i > 0 && !std::string_view("|>eh^").contains(log_[i].what);) {
       if (log_[i + 1].at - log_[i].at >= 700ms || CLICKS.contains(log_[i].what)) break;
       if (log_[i].letter) return "a PIN is no end of another line";
     }
@@ -306,7 +314,7 @@ class Laws : public Frames {
   std::list<Question> questions_;
   std::size_t turn_ = 0;
   char pin_owner_ = 0;
-  SteadyTime last_refusal_, cut_pin_;  // a closed list is like a refusal
+  SteadyTime last_refusal_, cut_pin_;  // a closed list and a click that agreed are like a refusal
   char letter_ = 'A';
   milliseconds pace_{};
   std::string law_;
