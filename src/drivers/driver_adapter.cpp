@@ -99,8 +99,9 @@ TokenSurvey survey_of(const DriverAdapter::Tokens& tokens, const CardsInSight& s
   const auto faults = faults_in(sight, nothing_was_read);
   survey.may_grow = std::ranges::any_of(faults, &TokenReader::Fault::may_pass);
 
+  const bool nothing_to_sign_with = survey.tokens->empty();
   const auto fault = std::ranges::find_if(faults, [&](const TokenReader::Fault& each) {
-    return nothing_was_read || !each.error.card_is_silent();  // it may be in the wrong way round
+    return nothing_to_sign_with || !each.error.card_is_silent();  // it may be in the wrong way round
   });
   if (fault == faults.end()) {
     survey.trouble = expiry_notice(certificates, *survey.tokens);

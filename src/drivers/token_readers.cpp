@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 constexpr std::chrono::milliseconds BETWEEN_READINGS[] = {250ms, 1s};
 constexpr std::size_t MOST_WRONG_ANSWERS = 1 + std::size(BETWEEN_READINGS);
 
-// One that stays silent is left alone after half a minute or so, until somebody asks for the tokens.
+// One that stays silent is left alone after half a minute or so, until somebody misses a token.
 constexpr std::size_t MOST_SILENCES = 10;
 
 // For another program's command, or a few.

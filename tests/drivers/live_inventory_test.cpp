@@ -174,6 +174,14 @@ TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_i
   reader.emplace(old_card);
   reader->insert();
   wait_until(0, expired);
+
+  other_card.oversleep(FOR_GOOD);  // it may hold the new one
+  other_reader.emplace(other_card, VirtualReader::SECOND_PORT);
+  other_reader->insert();
+  wait_until(0, SILENT);
+  other_reader->remove();
+  wait_until(0, expired);
+
   other_reader.emplace(renewed_card, VirtualReader::SECOND_PORT);
   other_reader->insert();
   wait_until(1, expired);
