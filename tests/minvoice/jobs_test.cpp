@@ -310,7 +310,9 @@ TEST_F(Jobs, an_order_that_is_sent_again_meanwhile_gets_the_first_ones_answer) {
   page.command(TWO_INVOICES);
   ASSERT_TRUE(setup.user->wait_for_dialogs(2));
   page.command(TWO_INVOICES);
-  second_tab.command(TWO_INVOICES);
+  JsonObject sorted_anew = TWO_INVOICES;
+  sorted_anew.add("InvoiceIdArray", std::vector{SECOND, FIRST});
+  second_tab.command(sorted_anew);
   page.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
   ASSERT_TRUE(setup.user->wait_for_dialogs(3)) << "another order has a dialog of its own";
   EXPECT_THAT(setup.user->dialogs().back().content.value(), HasSubstr("SignSS04"));

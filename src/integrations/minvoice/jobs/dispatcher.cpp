@@ -127,7 +127,9 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                          .invoice_ids = std::move(*ids),
                          .serial_number = command.serial_number.value_or(""),
                          .tax_code = command.tax_code};
-  const JsonArray all{name, job.invoice_ids, job.serial_number, job.tax_code};
+  std::vector<std::string> documents = job.invoice_ids;
+  std::ranges::sort(documents);  // a list that was sorted anew orders the same
+  const JsonArray all{name, documents, job.serial_number, job.tax_code};
   co_return reply_to(co_await at_work->answer(all, std::move(caller), [&](Caller every_page) {
     job.caller = std::move(every_page);
     return document ? run_minvoice_adapter(*document, std::move(job))
