@@ -4,6 +4,7 @@
 
 #include "drivers/tax_code.hpp"
 #include "foundation/certificate.hpp"
+#include "foundation/text.hpp"
 
 namespace vezuz_izev {
 namespace {
@@ -29,6 +30,22 @@ std::optional<std::string> end_of_validity(const Certificate& certificate, UtcTi
 
 ServiceError blocking_worker_error(std::string_view what_happened) {
   return {"internal_error", fmt::format("blocking signer worker failed: {}", what_happened)};
+}
+
+DriverCertificate driver_certificate(const std::string& name_space, const Certificate& certificate) {
+  const std::string authority = certification_authority(certificate);
+  const std::string holder = certificate.subject_common_name().value_or(authority);
+  const std::string subject = certificate.subject();
+  const std::string fingerprint = certificate.sha256_fingerprint();
+  return {.token_id = name_space + ":" + ascii_lower(fingerprint),
+          .provider = authority,
+          .display_name = holder,
+          .label = authority + " · " + holder,
+          .subject = subject,
+          .serial = certificate.serial(),
+          .fingerprint = fingerprint,
+          .certificate_der = certificate.der(),
+          .tax_code = extract_tax_code(subject)};
 }
 
 std::optional<TokenCertificateEntry> driver_certificate_entry(DriverCertificate driver, UtcTime now) {

@@ -8,6 +8,9 @@ namespace vezuz_izev {
 
 ServiceError blocking_worker_error(std::string_view what_happened);
 
+// What every list says of a certificate, wherever its token is.
+DriverCertificate driver_certificate(const std::string& name_space, const Certificate& certificate);
+
 // Nothing for a certificate that has expired or cannot be read.
 std::optional<TokenCertificateEntry> driver_certificate_entry(DriverCertificate certificate, UtcTime now);
 

@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "drivers/tax_code.hpp"
-#include "drivers/token_driver.hpp"
+#include "drivers/adapter_rules.hpp"
 #include "drivers/token_readers.hpp"
 #include "foundation/text.hpp"
 
@@ -16,21 +15,6 @@ bool is_fingerprint(std::string_view text) {
 // A certificate without its key, or with a key of another kind, can be shown but not signed with.
 bool can_sign(const CardCertificate& card) {
   return card.has_private_key && card.certificate.rsa_modulus_size() > 0;
-}
-
-DriverCertificate driver_certificate(const std::string& name_space, const CardCertificate& card) {
-  const std::string authority = certification_authority(card.certificate);
-  const std::string holder = card.certificate.subject_common_name().value_or(authority);
-  const std::string subject = card.certificate.subject();
-  return {.token_id = name_space + ":" + ascii_lower(card.sha256_fingerprint),
-          .provider = authority,
-          .display_name = holder,
-          .label = authority + " · " + holder,
-          .subject = subject,
-          .serial = card.certificate.serial(),
-          .fingerprint = card.sha256_fingerprint,
-          .certificate_der = card.der(),
-          .tax_code = extract_tax_code(subject)};
 }
 
 }  // namespace
@@ -58,7 +42,7 @@ std::vector<DriverCertificate> DriverRegistry::certificates_in(const TokenReader
       return (candidate.uses_usb || !reader.road->is_usb) && candidate.takes(card.certificate);
     });
     if (driver != drivers_.end() && can_sign(card))
-      certificates.push_back(driver_certificate(driver->name_space, card));
+      certificates.push_back(driver_certificate(driver->name_space, card.certificate));
   }
   return certificates;
 }

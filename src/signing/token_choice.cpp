@@ -50,16 +50,14 @@ std::string look_of(std::string_view name) {
   return fmt::to_string(fmt::join(split_words(look), " "));
 }
 
-// By the certificate, where it can be read: another machine may call its tokens anything.
 std::string holder_text(const TokenCertificateEntry& entry) {
   const auto certificate = Certificate::parse(entry.certificate_der);
-  const DistinguishedName names = certificate ? certificate->subject_name() : DistinguishedName();
-  const auto tax_code = certificate ? extract_tax_code(certificate->subject()) : entry.tax_code;
-  const auto company = first_text(names, ORGANISATION_TYPE);
+  const auto company =
+      certificate ? first_text(certificate->subject_name(), ORGANISATION_TYPE) : std::nullopt;
 
-  std::string holder = first_text(names, COMMON_NAME_TYPE).value_or(entry.company_name);
+  std::string holder = entry.company_name;
   if (company && look_of(*company) != look_of(holder)) holder += " · " + *company;
-  if (tax_code) holder += " · MST " + *tax_code;
+  if (entry.tax_code) holder += " · MST " + *entry.tax_code;
   return holder;
 }
 

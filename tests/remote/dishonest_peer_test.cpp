@@ -359,16 +359,32 @@ TEST_F(PlayedHolder, has_only_tokens_listed_that_are_in_date) {
   TokenSnapshot list = snapshot();
   list.remaining_signatures = 7;
   list.tokens.resize(3, list.tokens[0]);
-  list.tokens[0].certificate_not_after.reset();  // the certificate tells
   list.tokens[1].token_id = "expired";
-  list.tokens[1].certificate_not_after = "2020-01-01T00:00:00Z";
+  list.tokens[1].certificate_der_base64 =
+      base64(make_identity({.valid_until = std::chrono::hours(-1)}).certificate.der());
   list.tokens[2].token_id = "unreadable";
-  list.tokens[2].certificate_not_after = "soon";
+  list.tokens[2].certificate_der_base64 = base64(as_bytes("soon"));
   say(list);
   ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).quota_remaining == 7; }));
   ASSERT_THAT(requester.borrowed_tokens(), SizeIs(1));
-  EXPECT_EQ(parse_rfc3339(*requester.borrowed_tokens()[0].certificate_not_after),
-            parse_rfc3339(*holder.token.certificate_not_after));
+  EXPECT_EQ(requester.borrowed_tokens()[0].certificate_fingerprint, holder.token.certificate_fingerprint);
+}
+
+TEST_F(PlayedHolder, cannot_give_its_token_another_companys_name) {
+  begin();
+  const std::string name = "FPT-CA · CÔNG TY KHÁC · MST 0309999999 · " + std::string(300, ' ');
+  TokenSnapshot list = snapshot();
+  RemoteTokenWire& token = list.tokens[0];
+  token.provider = token.company_name = token.display_name = token.certificate_serial = name;
+  token.tax_code = "0309999999";
+  list.remaining_signatures = 7;
+  say(list);
+  ASSERT_TRUE(soon([this] { return requester.borrowed_tokens().at(0).quota_remaining == 7; }));
+  auto outcome = sign_meanwhile();
+  say(result_for(hear_operation()));
+  EXPECT_EQ(outcome.get(), "signed");
+  EXPECT_EQ(requester.user->dialogs().back().token_label,
+            "FPT-CA · Công ty Cổ phần Thử Nghiệm · Thử Nghiệm · MST 0101234567");
 }
 
 TEST_F(PlayedHolder, is_believed_neither_about_a_signature_nor_about_whose_answer_it_is) {

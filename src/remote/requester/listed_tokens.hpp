@@ -19,15 +19,13 @@ class ListedTokens {
   Channel<RemoteSignRequest>& requests() { return channel_->queue(); }
 
   // In place of the last one. A token whose certificate is out of date is left out.
-  Result<> take_snapshot(const TokenSnapshot& snapshot);
+  Task<Result<>> take_snapshot(TokenSnapshot snapshot);
 
   void set_remote_session_quota(std::uint32_t remaining_signatures);
   void mark_reconnecting();  // until the next snapshot
   void withdraw();           // for good
 
  private:
-  Result<std::optional<RemoteTokenEntry>> entry_for(const RemoteTokenWire& token,
-                                                    const TokenSnapshot& snapshot) const;
   void replace(std::vector<RemoteTokenEntry> entries);
   void change(const std::function<void(TokenCertificateEntry&)>& change_one);
 

@@ -156,12 +156,10 @@ class RequesterSession {
   Task<Result<>> serve_arrival() {
     auto message = co_await link_->take_arrival();
     if (!message) co_return pass_on(message);
+    auto* snapshot = std::get_if<TokenSnapshot>(&*message);
+    if (snapshot && snapshot->session_id == session_id())
+      co_return co_await tokens_.take_snapshot(std::move(*snapshot));
     co_return std::visit([this](auto& kind) { return take(kind); }, *message);
-  }
-
-  Result<> take(TokenSnapshot& snapshot) {
-    if (snapshot.session_id != session_id()) return out_of_turn();
-    return tokens_.take_snapshot(snapshot);
   }
 
   Result<> take(DigestResult& result) {
