@@ -79,6 +79,10 @@ struct Outgoing {
 
 constexpr auto PATIENCE = std::chrono::seconds(2);
 
+// Messages that a busy session has not asked for yet: enough to come to the end of any honest page, and so
+// few that thousands of others do not fill the memory with them.
+constexpr std::size_t MOST_AHEAD = 8;
+
 std::unexpected<ServiceError> ended() {
   return failure("connection_ended", "connection is closed");
 }
@@ -109,7 +113,7 @@ struct WebSocket::State {
   std::shared_ptr<ByteStream> bytes;
   websocket::stream<WebSocketBytes, false> socket;
   const std::shared_ptr<Peer> peer = std::make_shared<Peer>(bytes);
-  Channel<Incoming> inbox{std::numeric_limits<std::size_t>::max()};  // each message is paid for
+  Channel<Incoming> inbox{MOST_AHEAD};
   std::unique_ptr<MessageClaim>
       in_hand;  // of the message that the session received last; the session's alone
   Channel<Outgoing> outbox{1};

@@ -15,8 +15,9 @@ struct WebSocketMessage {
 };
 
 // An open WebSocket of either role. It is read all the time, so that pings are answered and a peer that
-// leaves is noticed while its session is busy, however much it has sent before. Letting go of it drops the
-// connection, without a Close frame but after all that was sent. One task receives at a time; any may send.
+// leaves is noticed while its session is busy, unless more than a few messages wait. Letting go of it drops
+// the connection, without a Close frame but after all that was sent. One task receives at a time; any may
+// send.
 class WebSocket {
  public:
   // The next message. Then the end: "peer_closed" (a Close frame), "connection_ended", or "connection_failed"

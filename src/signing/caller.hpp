@@ -4,12 +4,19 @@
 
 namespace vezuz_izev {
 
+// For how long an identifier stands for one payload, once it was asked for.
+enum class Binding {
+  for_good,
+  once_signed,  // one that was not signed makes room for another
+  while_open,   // so does any whose request has ended
+};
+
 // Who asks for a signature, and of whom.
 struct Caller {
   std::shared_ptr<SigningService> service;
   std::string origin;
-  std::string client_request_id;       // with the origin it is bound to one payload
-  bool binds_only_while_open = false;  // a payload whose request has ended makes room for another
+  std::string client_request_id;  // with the origin it is bound to one payload
+  Binding binding = Binding::for_good;
   std::optional<std::string> preferred_token_id;
   std::optional<std::string> description;
   std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();

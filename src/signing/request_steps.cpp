@@ -57,7 +57,9 @@ Result<> check_identifier(const SigningCall& call) {
   auto earlier = call.service->store->find_request_by_client_id(call.origin, stored_identifier(call));
   if (!earlier) return pass_on(earlier);
   if (!*earlier || (*earlier)->digest_sha256 == call.bound_value) return {};
-  if (call.binds_only_while_open && (*earlier)->resolved_at) return {};
+  const bool makes_room = call.binding == Binding::while_open ||
+                          (call.binding == Binding::once_signed && !was_signed(call).value_or(true));
+  if (makes_room && (*earlier)->resolved_at) return {};
   return failure("request_id_conflict", std::string(call.texts.identifier_conflict));
 }
 

@@ -141,7 +141,15 @@ TEST_F(Efy, binds_a_session_to_the_first_pdf_that_is_signed) {
   user->follow([](const ConfirmationRequest&) { return approval("0000"); });
   EXPECT_THAT(answer_to("%PDF-1.2"), HasSubstr("PIN"));
   user->follow([](const ConfirmationRequest&) { return approval(PIN); });
+
+  Page other = listener.open("/", {{"Origin", PORTAL}});
+  backend->when_signing = [&] {
+    other.send(pdf_request("", as_bytes("%PDF-1.4")));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it is refused, and looks once more
+  };
   content_of(answer_to("%PDF-1.3"));
+  backend->when_signing = nullptr;
+  EXPECT_THAT(other.next(), HasSubstr(R"("Status":"error")"));
   EXPECT_EQ(answer_to("%PDF-1.4"), failed("clientRequestId is already bound to a different PDF"));
   content_of(answer_to("%PDF-1.3"));
 }

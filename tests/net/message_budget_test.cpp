@@ -259,6 +259,18 @@ TEST_F(Budget, counts_what_it_takes_to_keep_messages_of_a_byte) {
   EXPECT_FALSE(wait_until([&] { return handled > PILE; }, 5s));
 }
 
+TEST_F(Budget, is_not_needed_for_messages_that_no_session_asks_for) {
+  RawClient& deaf = websocket().send(frame("l"));  // its session waits until the reply has been read
+  ASSERT_TRUE(wait_until([&] { return handled == 1; }));
+  std::atomic<bool> all_taken = false;
+  std::jthread sending([&] {
+    for (int i = 0; i < 1500; ++i) deaf.send(frame(std::string(20'000, 'x')));
+    all_taken = true;
+  });
+  EXPECT_FALSE(wait_until([&] { return all_taken.load(); }, 2s));
+  deaf.stop_sending();
+}
+
 TEST_F(Budget, turns_readers_away_when_hundreds_wait) {
   fill();
   for (int i = 0; i < 300; ++i) websocket().send(frame(DEAR));

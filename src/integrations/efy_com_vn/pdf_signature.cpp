@@ -16,7 +16,7 @@ Task<Result<std::string>> carry_out(PageSession& page, EfyPdfSignRequest request
                               fmt::format("Ký PDF EFY {} · MST {}", excerpt(filing.name), filing.tax_code),
                               signer->selected.token_id);
   // For another try, after a wrong PIN or a refusal, the portal makes the document anew.
-  caller.binds_only_while_open = !was_signed(caller).value_or(true);
+  caller.binding = Binding::once_signed;
   PdfSigningRequest signing{.pdf = std::move(request.pdf),
                             .signature_id = caller.client_request_id,
                             .file_name = std::string(excerpt(filing.name)),

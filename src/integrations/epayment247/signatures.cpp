@@ -31,7 +31,7 @@ struct Signer {
     Caller caller = page.caller(fmt::format("epayment247:{}:{}:{}", format, transaction_id, index),
                                 fmt::format("EPayment247 ký {} · mục {}", ascii_upper(format), index),
                                 certificate.selected.token_id);
-    caller.binds_only_while_open = !transaction_is_bound;
+    caller.binding = transaction_is_bound ? Binding::for_good : Binding::while_open;
     return caller;
   }
 
