@@ -135,7 +135,7 @@ std::string pin_owner(const ConfirmationRequest& request) {
 }
 
 void ask_for_pin_again(PendingDialog& dialog) {
-  dialog.pin = LineEditor(LONGEST_PIN);
+  for (const EditKey key : {EditKey::select_all, EditKey::remove}) dialog.pin.edit({key});
   dialog.pin_was_cut = true;
 }
 

@@ -12,9 +12,9 @@ inline constexpr std::size_t LONGEST_PIN = 16;
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
-  bool is_let_in = false;  // the person may see it
-  LineEditor pin{LONGEST_PIN};
-  bool pin_was_cut = false;  // its first characters may have been typed elsewhere
+  bool is_let_in = false;           // the person may see it
+  LineEditor pin{LONGEST_PIN + 1};  // with one too many it is no PIN, but some other text
+  bool pin_was_cut = false;         // its first characters may have been typed elsewhere
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;

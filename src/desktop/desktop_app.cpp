@@ -200,7 +200,7 @@ void cancel_request(DesktopApp& app, const std::string& id) {
 void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   redo_frame();  // the next key finds the next dialog there
   const bool approved = decision == Decision::approve;
-  if (approved && dialog.request.pin_required && !app.input_guard.pin_is_whole())
+  if (approved && dialog.request.pin_required && !app.input_guard.admit_pin())
     return ask_for_pin_again(dialog);
   app.input_guard.note_answer(decision);
   app.approvals.finish_current_confirmation(approved);
@@ -260,7 +260,8 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 
 void update_desktop_app(DesktopApp& app) {
   const std::size_t dialog = app.approvals.turn();
-  const bool pin_was_begun = app.approvals.current() && app.approvals.current()->pin.length() > 0;
+  const PendingDialog* const shown = app.approvals.current();
+  const bool was_shown = shown, pin_was_begun = shown && shown->pin.length() > 0;
   for (Background* work :
        {&app.store_work, &app.desktop_work, &app.file_choosers, &app.update_check, &app.last_acts})
     work->deliver();
@@ -272,6 +273,7 @@ void update_desktop_app(DesktopApp& app) {
   app.approvals.drop_abandoned();
   const bool calls_person = app.approvals.let_in();
   if (app.approvals.turn() != dialog) {
+    if (was_shown) app.input_guard.note_uncovered();
     if (pin_was_begun) app.input_guard.note_cut_pin();
     // The key that waits was pressed for the dialog that was there.
     if (top_layer() == Layer::approval) return_focus();

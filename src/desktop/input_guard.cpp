@@ -8,7 +8,7 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr float ELSEWHERE = 40;  // points away
+constexpr float ELSEWHERE = 24;  // points away; no button lies closer to the window's edge
 
 enum class Touch { writes, walks, presses, refuses, edits };
 
@@ -38,16 +38,17 @@ void Doubt::note_rest(SteadyTime now) {
 }
 
 bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approval) {
-  const ImVec2 at = ImGui::GetIO().MousePos;
-  if (refused_at_ && ImGui::IsMousePosValid(&at) &&
-      std::hypot(at.x - refused_at_->x, at.y - refused_at_->y) > pt(ELSEWHERE))
-    refused_at_.reset();
+  if (const ImVec2 at = ImGui::GetIO().MousePos; ImGui::IsMousePosValid(&at)) {
+    if (!still_at_) still_at_ = at;
+    if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE))
+      still_.settle(), has_refused_here_ = false;
+  }
 
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, approval ? turn : 0);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
   dialog_.raise();
-  pointer_.raise();
+  click_.raise();
   pin_is_whole_ = false;
   wants_pin_ = approval && approval->request.pin_required;
   if (!wants_pin_) return true;
@@ -65,20 +66,28 @@ void InputGuard::note_focus(bool is_here) {
   pin_is_whole_ = false;
 }
 
+void InputGuard::note_uncovered() {
+  click_.raise();
+  still_.raise();
+  still_at_.reset();
+}
+
 void InputGuard::note_answer(Decision decision) {
   const bool clicked = ImGui::IsMouseReleased(ImGuiMouseButton_Left);
   if (decision != Decision::approve || clicked) answer_.raise();
-  if (decision == Decision::refuse && clicked) refused_at_ = ImGui::GetIO().MousePos;
+  if (decision != Decision::refuse || !clicked) return;
+  has_refused_here_ = true;
+  still_at_ = ImGui::GetIO().MousePos;
 }
 
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &pointer_, &answer_})
+  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &answer_})
     if (has_focus_ || doubt != &focus_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &pointer_, &answer_})
+  for (const Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &answer_})
     if (doubt->is_open() && (has_focus_ || doubt != &focus_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
@@ -118,8 +127,14 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
   }
 }
 
+bool InputGuard::admit_pin() {
+  if (!pin_is_whole_) word_.raise();  // of a text with several lines, the next one follows at once
+  return pin_is_whole_;
+}
+
 bool InputGuard::admit_click() {
-  pointer_.note_touch();
+  click_.note_touch();
+  still_.note_touch();
   if (answer_.is_open()) return false;
   if (dialog_.is_open()) return true;
   // Who clicks into a dialog that they have seen is at it.

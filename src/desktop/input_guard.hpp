@@ -37,7 +37,8 @@ class InputGuard {
   bool follow(Layer top, std::size_t turn, const PendingDialog* approval);
 
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
-  void note_pointer() { pointer_.raise(); }  // over the window, perhaps since what lay above has gone
+  // Something else has gone from under the pointer: another program, or a dialog that nobody answered.
+  void note_uncovered();
   void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
   void note_answer(Decision decision);       // `none`: a list was closed
 
@@ -52,8 +53,10 @@ class InputGuard {
   bool admit_refusal() const { return !answer_.is_open(); }
 
   bool takes_keys() const;  // what begins now will count
-  bool click_agrees() const { return !pointer_.is_open() && !refused_at_; }
-  bool pin_is_whole() const { return pin_is_whole_; }
+  bool click_agrees() const { return !(click_.is_open() || still_.is_open() || has_refused_here_); }
+
+  // Whether the whole PIN was typed for its dialog. Else it is asked for again, after a rest.
+  bool admit_pin();
 
  private:
   bool key_agrees() const;
@@ -65,7 +68,6 @@ class InputGuard {
   std::string last_pin_owner_;
   bool pin_is_whole_ = false;
   bool has_focus_ = true;
-  std::optional<ImVec2> refused_at_;  // by a click: a page may put the button that agrees there next
 
   // Of the keyboard. Nobody tells us of keys that went elsewhere, so some take longer.
   Doubt dialog_{std::chrono::milliseconds(500)};  // has just come
@@ -74,8 +76,12 @@ class InputGuard {
   Doubt word_{std::chrono::milliseconds(700)};    // which may go on where one is
   Doubt cut_pin_{std::chrono::seconds(10)};
 
-  // Of the button that agrees: the pointer came over the window, or the dialog came under the pointer.
-  Doubt pointer_{std::chrono::milliseconds(500)};
+  // Of the mouse. A page may put the button that agrees where the last one refused, or where the person
+  // clicks again and again for something else. So a hand that has not moved since waits longer, or for ever.
+  Doubt click_{std::chrono::milliseconds(500)};
+  Doubt still_{std::chrono::seconds(2)};
+  std::optional<ImVec2> still_at_;  // none until the pointer is seen
+  bool has_refused_here_ = false;
 
   // Of whatever refuses: it may be the second half of a double click, or one Escape too many. No touch makes
   // this one longer, so that who refuses one question after the other gets on.

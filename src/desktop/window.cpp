@@ -302,7 +302,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
       refuse_composed_text();
       app.input_guard.note_focus(true);
     }
-    if (event.window.event == SDL_WINDOWEVENT_ENTER) app.input_guard.note_pointer();
+    if (event.window.event == SDL_WINDOWEVENT_ENTER) app.input_guard.note_uncovered();
   }
   if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
   ImGui_ImplSDL2_ProcessEvent(&event);

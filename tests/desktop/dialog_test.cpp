@@ -304,10 +304,10 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
   rest();
   take_focus();
   auto second = ask({.pin_required = true});
-  app.input_guard.note_pointer();
+  app.input_guard.note_uncovered();
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(first), "open");
-  rest();
+  rest(2s);
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(first), "approved");
 
@@ -322,14 +322,42 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
 TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_above_them) {
   auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
   rest();
-  app.input_guard.note_pointer();
+  app.input_guard.note_uncovered();
   click(palette::ACCEPT);
   rest(400ms);
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(receiver), "open");
-  rest(500ms);
+  rest(2s);
   click(palette::ACCEPT);
   EXPECT_EQ(outcome(receiver), "approved");
+}
+
+TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_there) {
+  const ConfirmationRequest share{.id = "share", .kind = ConfirmationKind::remote_pairing};
+  auto withdrawn = ask(share), second = ask({.kind = ConfirmationKind::remote_pairing});
+  const Box button = find(palette::ACCEPT);
+  const ImVec2 place{button.corner.x + 9, button.corner.y + 9}, beside{place.x + 30, place.y};
+  const auto click_each = [&](std::chrono::milliseconds time) {
+    rest(time);
+    click_at(place);
+  };
+  ImGui::GetIO().MousePos = place;
+  rest(5s);
+  app.ui_commands->send(DismissConfirmation{"share"});
+  for (int clicks = 0; clicks < 3; ++clicks) click_each(1500ms);
+  EXPECT_EQ(outcome(second), "open");
+  click_each(2s);
+  EXPECT_EQ(outcome(second), "approved") << "who waits for the button has to move first";
+
+  auto third = ask(share);
+  rest(5s);
+  app.input_guard.note_uncovered();
+  for (int clicks = 0; clicks < 3; ++clicks) click_each(1500ms);
+  EXPECT_EQ(outcome(third), "open");
+  ImGui::GetIO().MousePos = beside;
+  rest(500ms);
+  click_at(beside);
+  EXPECT_EQ(outcome(third), "approved");
 }
 
 TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
@@ -358,7 +386,7 @@ TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   rest(2s);
   click_at(both);
   EXPECT_EQ(outcome(second), "open");
-  ImGui::GetIO().MousePos = {both.x - 50, both.y};
+  ImGui::GetIO().MousePos = {both.x - 30, both.y};
   rest();
   click_at(both);
   EXPECT_EQ(outcome(second), "approved");

@@ -100,7 +100,7 @@ class Laws : public Frames {
         if (!app.window_visible) app.ui_commands->send(ShowWindow{});
         return bring_window();
       case 'o':
-        app.input_guard.note_pointer();
+        app.input_guard.note_uncovered();
         return log_.push_back({step, now});
       case 'h':
         return close_window();
@@ -299,6 +299,7 @@ class Laws : public Frames {
   bool asks_honest_hands_twice() {
     app.approvals.refuse_all();
     if (now - cut_pin_ < 10s) pause(10s);
+    ImGui::GetIO().MousePos = {0, 0};
     pause(ApprovalQueue::SERIES);
     play('2');
     for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "ap", "b=kkkkY", "n=p"}) {

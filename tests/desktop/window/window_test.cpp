@@ -217,15 +217,14 @@ TEST_F(Window, takes_no_key_just_after_it_was_raised_or_got_the_focus) {
 TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
   run([&] {
     auto share = ask({.kind = ConfirmationKind::remote_pairing});
-    ASSERT_TRUE(wait_until(something_takes_keys));
+    ASSERT_TRUE(wait_until([] { return pixels_on_screen(palette::ACCEPT) > 5000; }));
     const auto button = testing::place_on_screen(palette::ACCEPT);
     const std::string move_to_button = fmt::format("xdotool mousemove {} {}", button.first, button.second);
     const auto cover = testing::cover_screen(button);
     shell(move_to_button);
     ASSERT_TRUE(wait_until(something_takes_keys));
     // One process does both, so that no busy machine puts a rest between them.
-    shell("xdotool search --name '^cover$' windowunmap click 1");
-    shell("xdotool sleep 0.7");
+    shell("xdotool search --name '^cover$' windowunmap click 1 sleep 1.2 click 1 sleep 3");
     EXPECT_FALSE(share.settled().fired());
     shell("xdotool click 1");
     const auto answer = answer_of(share);
