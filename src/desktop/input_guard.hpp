@@ -37,8 +37,7 @@ class InputGuard {
   bool follow(Layer top, std::size_t turn, const PendingDialog* approval);
 
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
-  // Something else has gone from under the pointer: another program, or a dialog that nobody answered.
-  void note_uncovered();
+  void note_uncovered();          // what lay over the dialog has gone: a program, or one that nobody answered
   void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
   void note_answer(Decision decision);       // `none`: a list was closed
 
@@ -69,23 +68,25 @@ class InputGuard {
   bool pin_is_whole_ = false;
   bool has_focus_ = true;
 
-  // Of the keyboard. Nobody tells us of keys that went elsewhere, so some take longer.
-  Doubt dialog_{std::chrono::milliseconds(500)};  // has just come
-  Doubt focus_{std::chrono::milliseconds(700)};   // is elsewhere or was, or the last PIN was for another
-  Doubt text_{std::chrono::seconds(10)};          // is written where no PIN is wanted,
-  Doubt word_{std::chrono::milliseconds(700)};    // which may go on where one is
-  Doubt cut_pin_{std::chrono::seconds(10)};
+  using Rest = std::chrono::milliseconds;
 
-  // Of the mouse. A page may put the button that agrees where the last one refused, or where the person
-  // clicks again and again for something else. So a hand that has not moved since waits longer, or for ever.
-  Doubt click_{std::chrono::milliseconds(500)};
-  Doubt still_{std::chrono::seconds(2)};
+  // Of keys. Nobody tells us of those that went elsewhere, so some doubts take longer.
+  Doubt dialog_{Rest(500)};      // another one has just come
+  Doubt focus_{Rest(700)};       // it is or was elsewhere, or the last PIN was for another website or token
+  Doubt text_{Rest(10'000)};     // somebody writes where no PIN is wanted,
+  Doubt word_{Rest(700)};        // or did when a dialog came that wants one
+  Doubt cut_pin_{Rest(10'000)};  // a dialog went with half a PIN in it
+
+  // Of clicks that agree. A page may put that button where the last one refused, or where the person clicks
+  // again and again for something else. So a hand that has not moved since waits longer, or for ever.
+  Doubt click_{Rest(500)};  // the dialog or the pointer has just come
+  Doubt still_{Rest(2000)};
   std::optional<ImVec2> still_at_;  // none until the pointer is seen
   bool has_refused_here_ = false;
 
   // Of whatever refuses: it may be the second half of a double click, or one Escape too many. No touch makes
   // this one longer, so that who refuses one question after the other gets on.
-  Doubt answer_{std::chrono::milliseconds(500)};
+  Doubt answer_{Rest(500)};
 };
 
 }  // namespace vezuz_izev
