@@ -112,7 +112,10 @@ TEST_F(WholeRoad, the_page_knows_which_of_two_companies_has_signed) {
     EXPECT_THAT(press("digest", approve), HasSubstr("digest signed by"));
   }
   tell_token("insert");
-  EXPECT_TRUE(wait_until([] { return press("tokens").contains("Công ty Thử Nghiệm"); }));
+  EXPECT_TRUE(wait_until([] {  // the daemon may be slow to notice that the other one has gone
+    const std::string tokens = press("tokens");
+    return tokens.contains("Công ty Thử Nghiệm") && !tokens.contains("Công ty Khác");
+  }));
 }
 
 TEST_F(WholeRoad, a_locked_token_sends_its_holder_to_who_can_unlock_it) {
