@@ -79,7 +79,7 @@ Task<Result<WebSocket>> answer_handshake(std::shared_ptr<ByteStream> bytes, Mill
   if (refusal) co_return failure("websocket_failed", refusal->body);
   if (error) co_return failure("websocket_failed", error.message());
   bytes->put_back(reader.rest());
-  co_return open_accepted(bytes, message_limit, std::make_shared<CancellationSignal>());
+  co_return open_accepted(bytes, message_limit);
 }
 
 }  // namespace

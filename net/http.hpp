@@ -50,8 +50,7 @@ struct HttpRequest {
   unsigned version = 11;        // 10 for HTTP/1.0
   std::uint16_t local_port = 0;
 
-  // Fires when the client has gone. Its handler then has two seconds to end by itself, and is cancelled. Of a
-  // WebSocket that the handler accepts, it is the `peer_gone`.
+  // Fires when the client has gone. Its handler then has two seconds to end by itself, and is cancelled.
   std::shared_ptr<CancellationSignal> client_gone = std::make_shared<CancellationSignal>();
 };
 

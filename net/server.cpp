@@ -233,7 +233,7 @@ Task<Next> serve_request(ServerState server, Connection connection, RequestReade
 
   const auto stream = std::exchange(connection->stream, nullptr);
   stream->put_back(reader.rest());
-  WebSocket socket = open_accepted(stream, response.upgrade->message_limit, connection->client_gone);
+  WebSocket socket = open_accepted(stream, response.upgrade->message_limit);
   spawn(connection->strand, run_session(response.upgrade, std::move(socket)));
   co_return Next::nothing;
 }

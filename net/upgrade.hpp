@@ -10,8 +10,7 @@ struct WebSocketUpgrade {
   std::size_t message_limit;
 };
 
-// The server's side of a connection whose opening handshake was answered. `peer_gone` becomes the socket's.
-WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit,
-                        std::shared_ptr<CancellationSignal> peer_gone);
+// The server's side of a connection whose opening handshake was answered.
+WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit);
 
 }  // namespace vezuz_izev

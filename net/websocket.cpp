@@ -98,12 +98,8 @@ ServiceError end_of(error_code error) {
 }  // namespace
 
 struct WebSocket::State {
-  State(std::shared_ptr<ByteStream> stream, std::size_t message_limit,
-        std::shared_ptr<CancellationSignal> signal)
-      : bytes(std::move(stream)),
-        socket(bytes),
-        peer_gone(std::move(signal)),
-        patience(bytes->get_executor()) {
+  State(std::shared_ptr<ByteStream> stream, std::size_t message_limit)
+      : bytes(std::move(stream)), socket(bytes), patience(bytes->get_executor()) {
     socket.read_message_max(message_limit);
     socket.auto_fragment(false);
     socket.write_buffer_bytes(64 << 10);
@@ -118,7 +114,7 @@ struct WebSocket::State {
       in_hand;  // of the message that the session received last; the session's alone
   Channel<Outgoing> outbox{1};
   std::optional<ServiceError> end;  // set before the inbox is closed
-  const std::shared_ptr<CancellationSignal> peer_gone;
+  const std::shared_ptr<CancellationSignal> peer_gone = std::make_shared<CancellationSignal>();
   std::atomic<std::size_t> signs_of_life = 0;
   asio::steady_timer patience;
 };
@@ -294,24 +290,22 @@ Task<> WebSocket::close(std::uint16_t code, std::string reason) {
   co_await with_limit(PATIENCE, hand_over(state_, std::move(outgoing)));
 }
 
-CancellationSignal& WebSocket::peer_gone() {
-  return *state_->peer_gone;
+const std::shared_ptr<CancellationSignal>& WebSocket::peer_gone() const {
+  return state_->peer_gone;
 }
 
 std::size_t WebSocket::signs_of_life() const {
   return state_->signs_of_life;
 }
 
-WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit,
-                        std::shared_ptr<CancellationSignal> peer_gone) {
+WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit) {
   beast::http::request<beast::http::empty_body> handshake(beast::http::verb::get, "/", 11);
   handshake.set("host", "localhost");
   handshake.set("connection", "upgrade");
   handshake.set("upgrade", "websocket");
   handshake.set("sec-websocket-key", "AAAAAAAAAAAAAAAAAAAAAA==");
   handshake.set("sec-websocket-version", "13");
-  const auto state =
-      std::make_shared<WebSocket::State>(std::move(bytes), message_limit, std::move(peer_gone));
+  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
   state->socket.accept(handshake);
   return start(state);
 }
@@ -320,8 +314,7 @@ namespace {
 
 Task<Result<WebSocket>> greet(std::shared_ptr<ByteStream> bytes, std::string host, std::string target,
                               std::size_t message_limit, HttpHeaders headers) {
-  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit,
-                                                        std::make_shared<CancellationSignal>());
+  const auto state = std::make_shared<WebSocket::State>(std::move(bytes), message_limit);
   auto add_headers = [headers = std::move(headers)](beast::websocket::request_type& request) {
     for (const auto& [name, value] : headers) request.insert(name, value);
   };
@@ -344,8 +337,7 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 // ---- Waiting for the user
 
 // Not by `arrival` and `receive`: the session still holds the message that it is working on.
-Task<bool> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, const MessageAnswer& answer,
-                            TaskHandle operation) {
+Task<bool> answer_until_end(WebSocket& socket, const MessageAnswer& answer, TaskHandle operation) {
   bool connected = true;
   while (connected && co_await first_of(socket.state()->inbox.ready(), operation.finished()) == 0) {
     auto incoming = co_await next_message(socket.state());
@@ -355,7 +347,7 @@ Task<bool> answer_until_end(WebSocket& socket, CancellationSignal& cancellation,
     incoming->message.claim = claim;
     connected = co_await answer(std::move(incoming->message));
   }
-  if (!connected) co_await operation.stop(cancellation, PATIENCE);
+  if (!connected) co_await operation.stop(*socket.peer_gone(), PATIENCE);
   co_return connected;
 }
 

@@ -41,7 +41,7 @@ class WebSocket {
   // Sends a Close frame. Then let go of the socket.
   Task<> close(std::uint16_t code, std::string reason);
 
-  CancellationSignal& peer_gone();
+  const std::shared_ptr<CancellationSignal>& peer_gone() const;
   std::size_t signs_of_life() const;  // grows with any frame, pings and pongs too, and within long ones
 
   struct State;
@@ -91,19 +91,15 @@ Task<Result<WebSocket>> open_websocket(TcpConnection connection, std::string hos
 using MessageAnswer = std::function<Task<bool>(WebSocketMessage)>;
 
 // True when the operation ended by itself while the peer was there.
-Task<bool> answer_until_end(WebSocket& socket, CancellationSignal& cancellation, const MessageAnswer& answer,
-                            TaskHandle operation);
+Task<bool> answer_until_end(WebSocket& socket, const MessageAnswer& answer, TaskHandle operation);
 
 // Runs `operation` and meanwhile hands what arrives to `answer`, which says whether its reply could be sent.
-// An arrival is served before the operation's end. When the peer has gone, `cancellation` fires, the
+// An arrival is served before the operation's end. When the peer has gone, `peer_gone` fires, the
 // operation has two seconds to end by itself and is cancelled; the result is then none, whatever the
 // operation returned.
 template <class T>
-Task<std::optional<T>> run_while_connected(WebSocket& socket, CancellationSignal& cancellation,
-                                           Task<T> operation, MessageAnswer answer) {
-  auto watcher = [&](TaskHandle running) {
-    return answer_until_end(socket, cancellation, answer, std::move(running));
-  };
+Task<std::optional<T>> run_while_connected(WebSocket& socket, Task<T> operation, MessageAnswer answer) {
+  auto watcher = [&](TaskHandle running) { return answer_until_end(socket, answer, std::move(running)); };
   co_return co_await run_watched<T>(std::move(operation), watcher);
 }
 

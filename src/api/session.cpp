@@ -61,15 +61,13 @@ Task<bool> answer_busy(WebSocket& socket, std::string running_request_id, WebSoc
   co_return true;
 }
 
-// Runs an operation that may wait for the person. `cancellation` ends it when the page goes away.
+// Runs an operation that may wait for the person. It ends when the page goes away.
 template <class T>
-Task<Step<T>> while_page_waits(Session& session, const std::string& request_id,
-                               CancellationSignal& cancellation, Task<Result<T>> operation) {
+Task<Step<T>> while_page_waits(Session& session, const std::string& request_id, Task<Result<T>> operation) {
   MessageAnswer answer = [&session, &request_id](WebSocketMessage message) {
     return answer_busy(session.socket, request_id, std::move(message));
   };
-  auto result =
-      co_await run_while_connected(session.socket, cancellation, std::move(operation), std::move(answer));
+  auto result = co_await run_while_connected(session.socket, std::move(operation), std::move(answer));
   if (!result) co_return std::unexpected(Next::end);
   if (*result) co_return std::move(**result);
   const Next next = co_await refuse(session, request_id, result->error());
@@ -82,9 +80,8 @@ Task<Step<std::string>> pair_website(Session& session, const std::string& reques
     trust(co_await asio::this_coro::executor);  // it may have been paired since this page came
     co_return session.origin;
   }
-  CancellationSignal cancellation;
-  auto pairing = confirm_website_pairing(*session.service, session.origin, cancellation);
-  co_return co_await while_page_waits(session, request_id, cancellation, std::move(pairing));
+  auto pairing = confirm_website_pairing(*session.service, session.origin, *session.socket.peer_gone());
+  co_return co_await while_page_waits(session, request_id, std::move(pairing));
 }
 
 Result<bool> website_may_use(SigningService& service, const std::string& origin,
@@ -143,14 +140,13 @@ Caller caller_of(const Session& session, const auto& message) {
           .origin = session.origin,
           .client_request_id = message.request_id,
           .preferred_token_id = message.token_id,
-          .description = message.description};
+          .description = message.description,
+          .cancellation = session.socket.peer_gone()};
 }
 
 Task<Next> handle(Session& session, SignDigest message) {
-  const Caller caller = caller_of(session, message);
-  auto signing = sign_digest(caller, message.digest_base64);
-  const auto signature =
-      co_await while_page_waits(session, message.request_id, *caller.cancellation, std::move(signing));
+  auto signing = sign_digest(caller_of(session, message), message.digest_base64);
+  const auto signature = co_await while_page_waits(session, message.request_id, std::move(signing));
   if (!signature) co_return signature.error();
   co_return co_await succeed(session, message.request_id, signed_digest_record(*signature));
 }
@@ -182,10 +178,8 @@ Task<Next> handle(Session& session, SignPdf message) {
   auto upload = co_await receive_upload(session, message);
   if (!upload) co_return upload.error();
 
-  const Caller caller = caller_of(session, message);
-  auto signing = sign_website_pdf(caller, std::move(*upload), message.file_name);
-  const auto result =
-      co_await while_page_waits(session, message.request_id, *caller.cancellation, std::move(signing));
+  auto signing = sign_website_pdf(caller_of(session, message), std::move(*upload), message.file_name);
+  const auto result = co_await while_page_waits(session, message.request_id, std::move(signing));
   if (!result) co_return result.error();
 
   JsonObject record = signed_pdf_record(*result);

@@ -4,6 +4,7 @@ namespace vezuz_izev {
 namespace {
 
 Task<> run_session(WebSocket socket, std::shared_ptr<const Dialect> dialect, Caller caller) {
+  caller.cancellation = socket.peer_gone();
   PageSession page(std::move(socket), std::move(dialect), std::move(caller));
   co_await page.run();
 }
@@ -13,8 +14,7 @@ Task<HttpResponse> upgrade(std::shared_ptr<SigningService> service, std::shared_
   if (auto refusal = refuse_handshake(request)) co_return *std::move(refusal);
   auto origin = dialect->admit(request);
   if (!origin) co_return std::move(origin.error());
-  const Caller caller{
-      .service = std::move(service), .origin = std::move(*origin), .cancellation = request.client_gone};
+  const Caller caller{.service = std::move(service), .origin = std::move(*origin)};
   auto session = [dialect, caller](WebSocket socket) {
     return run_session(std::move(socket), dialect, caller);
   };

@@ -56,8 +56,8 @@ class PageSession {
   Caller caller(std::string client_request_id, std::optional<std::string> description = std::nullopt,
                 std::optional<std::string> preferred_token_id = std::nullopt) const;
 
-  // For the dialect's rules: while the operation runs, further frames are treated by them, and are lost. When
-  // the page leaves, the operation has two seconds to end, and the result is `website_disconnected_error`
+  // Waits for an operation while further frames are treated by the dialect's rules, and are lost. When the
+  // page leaves, the operation has two seconds to end, and the result is `website_disconnected_error`
   // whatever it gave. Once the page has left, no operation is begun. Waits do not nest.
   template <class T>
   Task<Result<T>> exclusively(Task<Result<T>> operation) {
@@ -80,8 +80,8 @@ class PageSession {
   template <class T>
   Task<Result<T>> wait_for(Task<Result<T>> operation, Meanwhile meanwhile) {
     if (!has_left()) {
-      auto result = co_await run_while_connected(socket_, cancellation(), std::move(operation),
-                                                 std::bind_front(meanwhile, this));
+      auto result =
+          co_await run_while_connected(socket_, std::move(operation), std::bind_front(meanwhile, this));
       if (result) co_return std::move(*result);
     }
     co_return std::unexpected(website_disconnected_error());

@@ -159,11 +159,13 @@ void run_token_certificate_refresh(TokenSource tokens, std::shared_ptr<TokenMoni
   while (wait_for_refresh(*monitor, tokens, last_look, vain_looks)) {
     last_look = tokens.clock();
     const std::uint64_t generation = current_generation(tokens.inventory->token_registry);
-    // A new one may have stood on its token for weeks.
-    const bool one_has_ended =
-        a_certificate_has_ended(snapshot_local_tokens(tokens.inventory->token_registry), tokens.clock());
-    TokenSurvey survey = runtime.run(tokens.backend->survey_tokens(one_has_ended));
-    if (survey.tokens && !diff_token_inventory(*tokens.inventory, generation, std::move(*survey.tokens))) {
+    // When one has ended, a new one may have stood on its token for weeks.
+    const auto known = snapshot_local_tokens(tokens.inventory->token_registry);
+    const bool one_had_ended = a_certificate_has_ended(known, last_look);
+    TokenSurvey survey = runtime.run(tokens.backend->survey_tokens(one_had_ended));
+    const bool one_ended_meanwhile = !one_had_ended && a_certificate_has_ended(known, tokens.clock());
+    if (one_ended_meanwhile ||
+        (survey.tokens && !diff_token_inventory(*tokens.inventory, generation, std::move(*survey.tokens)))) {
       request_refresh(*monitor);
       continue;
     }

@@ -54,7 +54,7 @@ class Link {
   // usual time.
   void expect_silence(std::chrono::seconds duration);
 
-  SteadyTime last_heard();  // when somebody looked and it had been
+  SteadyTime last_heard();  // as exactly as somebody has looked
 
   // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
   // arrived, else `error`.

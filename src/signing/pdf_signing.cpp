@@ -39,15 +39,10 @@ Task<Result<>> rehearse(const SigningCall& call, std::string token_id, std::stri
 ApprovalPrompt word_pdf_prompt(const SigningCall& call, const StoredRequest& stored,
                                const PdfSigningRequest& request,
                                const std::optional<std::string>& description) {
-  const TokenCertificateEntry& token = stored.token.entry;
   return site_profile_for_origin(call.service->site_profiles, call.origin)
       ->pdf_prompt({.origin = call.origin,
-                    .client_request_id = call.client_request_id,
-                    .token_id = token.token_id,
-                    .company_name = token.company_name,
+                    .company_name = stored.token.entry.company_name,
                     .file_name = request.file_name,
-                    .digest_text = call.bound_value,
-                    .byte_length = request.pdf.size(),
                     .description = description});
 }
 

@@ -111,13 +111,9 @@ Task<Result<StoredRequest>> open_request(const SigningCall& call) {
 
 ApprovalPrompt word_digest_prompt(const SigningCall& call, const StoredRequest& request,
                                   std::optional<std::string> description) {
-  const TokenCertificateEntry& token = request.token.entry;
   return site_profile_for_origin(call.service->site_profiles, call.origin)
       ->digest_prompt({.origin = call.origin,
-                       .client_request_id = call.client_request_id,
-                       .token_id = token.token_id,
-                       .company_name = token.company_name,
-                       .digest_text = call.bound_value,
+                       .company_name = request.token.entry.company_name,
                        .description = std::move(description)});
 }
 

@@ -14,7 +14,7 @@ struct BridgeRequest {
   std::chrono::steady_clock::time_point started;
 };
 
-// One that has a document signed.
+// Somebody for whom a document is being signed.
 struct PdfCaller {
   std::shared_ptr<const CancellationSignal> gone;
 };
@@ -31,7 +31,7 @@ struct SigningService {
   TokenInventory tokens;  // registry, PIN cache and epoch
   std::shared_ptr<RemoteTokenRegistry> remote_tokens = std::make_shared<RemoteTokenRegistry>();
 
-  // The PDF lock: for whom a document is being signed, of the people we know and of strangers.
+  // The PDF lock: one of those we know, and one stranger.
   std::mutex pdf_lock_mutex;
   std::weak_ptr<const PdfCaller> pdf_caller, strange_pdf_caller;
 

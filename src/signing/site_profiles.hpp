@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
@@ -20,21 +19,14 @@ struct ApprovalPrompt {
 
 struct DigestPromptInput {
   std::string origin;
-  std::string client_request_id;
-  std::string token_id;
   std::string company_name;
-  std::string digest_text;
   std::optional<std::string> description;
 };
 
 struct PdfPromptInput {
   std::string origin;
-  std::string client_request_id;
-  std::string token_id;
   std::string company_name;
   std::string file_name;
-  std::string digest_text;
-  std::uint64_t byte_length = 0;
   std::optional<std::string> description;
 };
 

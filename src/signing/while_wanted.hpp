@@ -9,8 +9,8 @@ inline Task<bool> wait_for_either(std::shared_ptr<CancellationSignal> caller_gon
   co_return true;  // what was signed is signed, whoever has gone
 }
 
-// What a token does with a PIN ends as soon as the caller has gone, and not when the flow would notice: a try
-// that nobody sees fail is a try lost.
+// Work that ends as soon as the caller has gone, and not when the flow would notice. Of what a token does
+// with a PIN, a try that nobody sees fail is a try lost.
 template <class T>
 Task<Result<T>> while_wanted(std::shared_ptr<CancellationSignal> caller_gone, Task<Result<T>> work) {
   auto outcome = co_await run_watched<Result<T>>(std::move(work),

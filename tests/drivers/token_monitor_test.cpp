@@ -47,6 +47,29 @@ class TokenMonitorTest : public ::testing::Test {
     });
   }
 
+  SoftwareCard& card_of(const char* company, std::chrono::seconds end, int key) {
+    const auto identity = testing::make_identity({.common_name = company, .valid_until = end}, key);
+    return cards.emplace_back(std::vector<testing::HeldIdentity>{{identity}}, "12345678");
+  }
+
+  // Two certificates end in two seconds, and one of them has been renewed meanwhile.
+  void start_shortly_before_an_end() {
+    for (const int key : {2, 3, 4}) testing::make_identity({}, key);  // which takes its time
+    standing_time = system_time();                                    // and so may the first look
+    readers.insert("2", card_of("An Phát", 2s, 3));
+    readers.insert("3", card_of("Bình Minh", 2s, 4));
+    start();
+    ASSERT_TRUE(wait_until(Phase::ready, 3));
+    readers.renew("3", card_of("Bình Minh", 24h, 2));
+  }
+
+  void expect_notice_after_end(std::size_t token_count) {
+    EXPECT_TRUE(wait_until(Phase::failed, token_count));
+    const std::string notice = token_monitor_status(*monitor).error;
+    EXPECT_THAT(notice, HasSubstr("An Phát"));
+    EXPECT_THAT(notice, Not(HasSubstr("Bình Minh")));
+  }
+
   std::atomic<UtcTime> standing_time = UtcTime();  // none: it passes
   SoftwareCard card{{{testing::make_identity({}, 0)}}, "12345678"};
   SoftwareCard other_card{{{testing::make_identity({}, 1)}}, "12345678"};
@@ -85,23 +108,16 @@ TEST_F(TokenMonitorTest, notices_each_change_and_reads_only_what_is_new) {
 
 // While the tokens stay in, and nobody asks for anything.
 TEST_F(TokenMonitorTest, tells_whose_certificate_has_ended_and_finds_a_renewed_one) {
-  const auto card_of = [this](const char* company, std::chrono::seconds end, int key) -> SoftwareCard& {
-    const auto identity = testing::make_identity({.common_name = company, .valid_until = end}, key);
-    return cards.emplace_back(std::vector<testing::HeldIdentity>{{identity}}, "12345678");
-  };
-  for (const int key : {2, 3, 4}) testing::make_identity({}, key);  // which takes its time
-  standing_time = system_time();                                    // and so may the first look
-  readers.insert("2", card_of("An Phát", 2s, 3));
-  readers.insert("3", card_of("Bình Minh", 2s, 4));
-  start();
-  ASSERT_TRUE(wait_until(Phase::ready, 3));
-  readers.renew("3", card_of("Bình Minh", 24h, 2));
+  start_shortly_before_an_end();
   standing_time = UtcTime();
+  expect_notice_after_end(2);
+}
 
-  EXPECT_TRUE(wait_until(Phase::failed, 2));
-  const std::string notice = token_monitor_status(*monitor).error;
-  EXPECT_THAT(notice, HasSubstr("An Phát"));
-  EXPECT_THAT(notice, Not(HasSubstr("Bình Minh")));
+TEST_F(TokenMonitorTest, finds_a_renewed_certificate_also_when_the_old_one_ends_during_a_look) {
+  start_shortly_before_an_end();
+  other_card.set_faults({.in_answer = [this](const auto&, auto&) { standing_time = system_time() + 1min; }});
+  readers.insert("4", other_card);
+  expect_notice_after_end(3);
 }
 
 // A program that has logged in asks every second whether its token is still there.

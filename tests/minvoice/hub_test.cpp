@@ -279,7 +279,7 @@ TEST_F(Hub, refuses_calls_while_too_many_are_running) {
 }
 
 TEST(HubQueues, drop_the_oldest_of_a_page_that_never_asks_and_nothing_of_another) {
-  HubConnection careless("a"), other("b");
+  HubConnection careless("a", "", 0ms), other("b", "", 0ms);
   other.queue_hub_message("before");
   for (char letter = 'a'; letter <= 'z'; ++letter) careless.queue_hub_message(std::string(1 << 20, letter));
   other.queue_hub_message("after");

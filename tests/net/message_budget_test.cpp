@@ -66,8 +66,7 @@ class Budget : public ::testing::Test {
       co_return true;
     };
     while (auto message = co_await socket.receive()) {
-      auto reply =
-          co_await run_while_connected(socket, socket.peer_gone(), answer(std::move(message->data)), keep);
+      auto reply = co_await run_while_connected(socket, answer(std::move(message->data)), keep);
       if (reply) co_await socket.send(std::move(*reply));
     }
   }

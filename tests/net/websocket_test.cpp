@@ -44,11 +44,10 @@ Task<> run_session(WebSocket socket, Session& session) {
       co_return;
     }
     if (message->data.starts_with("sign")) {
-      CancellationSignal cancel;
-      auto operation = sign_after(message->data == "sign" ? 50ms : 1h, cancel);
+      auto operation = sign_after(message->data == "sign" ? 50ms : 1h, *socket.peer_gone());
       auto busy = [&](WebSocketMessage other) { return answer_busy(socket, std::move(other)); };
-      const auto result = co_await run_while_connected(socket, cancel, std::move(operation), busy);
-      session.cancelled = cancel.fired();
+      const auto result = co_await run_while_connected(socket, std::move(operation), busy);
+      session.cancelled = socket.peer_gone()->fired();
       if (!result) break;
       message->data = *result;
     }

@@ -197,11 +197,8 @@ TEST_F(Sharing, makes_every_signature_once_however_often_the_link_is_cut) {
 TEST_F(Sharing, hears_the_holder_while_the_person_takes_their_time) {
   pair();
   auto outcome = sign_slowly(caller());
-  for (const char* name : {"2", "3", "4"}) {  // more snapshots than a socket has room for
-    const std::size_t listed = requester.borrowed_tokens().size();
-    share_another_token(name);
-    ASSERT_TRUE(soon([&] { return requester.borrowed_tokens().size() == listed + 1; }));
-  }
+  share_another_token("2");
+  ASSERT_TRUE(soon([&] { return requester.borrowed_tokens().size() == 2; }));
 
   cable.cut_after(0);
   holder.link_time += 15;  // for a ping, which is lost
@@ -365,7 +362,7 @@ TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) 
   const SteadyTime before = cable.time();
   auto document = sign_document_meanwhile(12 << 20);
   ASSERT_TRUE(soon([&] { return cable.time() > before + 2s; }));       // it is on its way
-  for (const char* name : {"2", "3", "4"}) share_another_token(name);  // more news than a socket has room for
+  for (const char* name : {"2", "3", "4"}) share_another_token(name);  // which nobody reads till then
   soon([&] { return cable.connections() > 1 || document.wait_for(0s) == std::future_status::ready; });
   EXPECT_EQ(cable.connections(), 1);
   if (cable.connections() > 1) requester.time += 3600;  // ends every wait

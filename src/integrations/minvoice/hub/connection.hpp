@@ -8,7 +8,7 @@ namespace vezuz_izev::minvoice {
 // for it. Each goes to exactly one transport. Safe from any thread.
 class HubConnection {
  public:
-  explicit HubConnection(std::string token, std::string site = "", Milliseconds absence = {})
+  HubConnection(std::string token, std::string site, Milliseconds absence)
       : token(std::move(token)), site(std::move(site)), absence_limit_(absence) {}
   ~HubConnection();
 

@@ -26,7 +26,7 @@ class Session {
  private:
   Task<bool> serve_next() {
     // A write to a page that has left may well succeed. What it sent before it left is still served.
-    if (socket_.peer_gone().fired()) co_return co_await answer_frame();
+    if (socket_.peer_gone()->fired()) co_return co_await answer_frame();
     if (auto message = page_.connection->take_hub_message()) co_return co_await deliver(std::move(*message));
 
     const auto wake = page_.connection->wake();

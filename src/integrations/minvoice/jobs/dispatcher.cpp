@@ -121,8 +121,7 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
   if (document && document->is_for_buyer && !is_valid_tax_code(command.tax_code.value_or("")))
     co_return rejection({"invalid_tax_code", "StatementInvoiceBuyer requires a valid taxCode"});
 
-  MinvoiceJobRequest job{.caller = caller,
-                         .command_name = name,
+  MinvoiceJobRequest job{.command_name = name,
                          .browser_info = std::move(envelope->browser_info),
                          .invoice_ids = std::move(*ids),
                          .serial_number = command.serial_number.value_or(""),
