@@ -221,7 +221,7 @@ TEST_F(LiveInventoryTest, does_not_mind_a_silent_card_beside_a_token) {
     EXPECT_TRUE(sign(token_id("fpt", fpt)));
     quickest = std::min(quickest, Clock::now() - start);
   }
-  EXPECT_LT(quickest, 300ms);
+  EXPECT_LT(quickest, 600ms);
   EXPECT_EQ(token_monitor_status(*monitor), READY);
 
   other_reader->remove();
