@@ -7,6 +7,7 @@
 #include "foundation/text.hpp"
 #include "tests/support/software-token/private_pcscd.hpp"
 #include "tests/support/software-token/virtual_reader.hpp"
+#include "tests/support/waiting.hpp"
 #include "viri-token/pcsc.hpp"
 
 // The monitor's threads and the drivers as the agent runs them, with the real PC/SC daemon.
@@ -140,7 +141,12 @@ TEST_F(LiveInventoryTest, leaves_a_card_of_another_kind_to_its_program) {
   other_reader->insert();
   ASSERT_TRUE(other_reader->wait_until_powered());
   const auto context = establish_pcsc_context().value();
-  const auto program = connect_pcsc_card(context, "Virtual PCD 00 01").value();
+  auto connected = connect_pcsc_card(context, "Virtual PCD 00 01");
+  ASSERT_TRUE(testing::wait_until([&] {  // the daemon still reads who the card is
+    if (!connected) connected = connect_pcsc_card(context, "Virtual PCD 00 01");
+    return connected.has_value();
+  }));
+  const auto program = std::move(*connected);
   const Bytes log_in{0x00, 0x20, 0x00, 0x00}, use{0x00, 0x2A, 0x00, 0x00}, done{0x90, 0x00};
   ASSERT_EQ(program->transmit(log_in), done);
   ASSERT_TRUE(program->begin_transaction());
