@@ -40,6 +40,8 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
     series_end_ = now + SERIES;
   }
   if (!current_->request.asker_is_known) strangers_time_ = approved ? now : now + BETWEEN_STRANGERS;
+  if (!approved)
+    for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;  // and not at once again
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }

@@ -38,10 +38,14 @@ void Doubt::note_rest(SteadyTime now) {
 }
 
 bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approval) {
-  if (const ImVec2 at = ImGui::GetIO().MousePos; ImGui::IsMousePosValid(&at)) {
-    if (!still_at_) still_at_ = at;
-    if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE))
-      still_.settle(), has_refused_here_ = false;
+  const ImVec2 at = ImGui::GetIO().MousePos;
+  if (!still_at_ && ImGui::IsMousePosValid(&at)) still_at_ = at;
+  if (ImGui::IsMousePosValid(&at) && std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) {
+    still_at_ = at;
+    still_.settle();
+    has_refused_here_ = false;
+    // A hand that is on its way may have been sent by the page.
+    if (approval && grants_access(approval->request)) click_.note_touch();
   }
 
   // Nobody but the person opens the menu.
@@ -116,10 +120,13 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
       end_line();
       return counts;
     }
-    case Touch::presses:
-      if (!wants_yes) end_line();
+    case Touch::presses: {
+      const bool ends_text = text_.is_open();
+      end_line();
+      if (wants_yes && ends_text) return dialog_.raise(), false;
       // A PIN that was cut is asked for again.
       return key_agrees() || (wants_pin_ && (pin_is_whole_ || !focus_was_moved()));
+    }
     case Touch::refuses:
       return admit_refusal() && (approval || key_agrees());
     case Touch::edits:

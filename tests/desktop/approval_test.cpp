@@ -174,6 +174,11 @@ TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   auto same_page = ask("second", false);
   answer(true);
   EXPECT_EQ(shown(), "second") << "whom the person has agreed to is made to wait";
+
+  auto fourth = ask("fourth", false);
+  pass(20s);
+  answer(false);
+  EXPECT_EQ(shown(), "none") << "those that came while it was on screen follow at once";
 }
 
 TEST_F(Approvals, of_others_do_not_come_between_the_documents_of_a_list) {

@@ -360,6 +360,21 @@ TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_ther
   EXPECT_EQ(outcome(third), "approved");
 }
 
+TEST_F(Dialogs, give_no_access_to_a_page_that_has_sent_the_hand_on_its_way) {
+  auto share = ask({.kind = ConfirmationKind::remote_pairing});
+  const Box button = find(palette::ACCEPT);
+  app.input_guard.note_uncovered();
+  for (float way = 300; way > 0; way -= 50) {
+    ImGui::GetIO().MousePos = {button.corner.x + 9, button.corner.y + 9 - way};
+    rest(100ms);
+  }
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(share), "open");
+  rest(500ms);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(share), "approved");
+}
+
 TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   const auto share = [](std::size_t lines) {
     return ConfirmationRequest{.content = std::string(lines, '\n') + "Hết.",
