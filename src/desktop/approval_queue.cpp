@@ -40,8 +40,9 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
     series_end_ = now + SERIES;
   }
   if (!current_->request.asker_is_known) strangers_time_ = approved ? now : now + BETWEEN_STRANGERS;
+  // Strangers that came while this one was on screen wait as long as any other.
   if (!approved)
-    for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;  // and not at once again
+    for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }

@@ -139,7 +139,8 @@ class NativeWindow final : public DesktopShell {
     const Screens screens = look_at_screens();
     if (const auto place = place_.follow(area(), is_maximised(), screens, steady_time()))
       keep_in_sight(*place);
-    if (screens != place_.screens()) redraw_within(WindowPlace::REST);
+    const bool all_are_off = screens.rooms.empty();  // whatever comes back tells of itself
+    if (!all_are_off && screens != place_.screens()) redraw_within(WindowPlace::REST);
   }
 
   void run_frame(DesktopApp& app) {

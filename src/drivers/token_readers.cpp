@@ -293,7 +293,7 @@ Task<CardsInSight> read_cards_for(IsWanted is_wanted, std::shared_ptr<TokenReade
     co_await read_side_by_side(left, afresh);
   } else if (!afresh) {
     for (const auto& reader : silent)
-      TokenReader::order_reading(reader, afresh, co_await asio::this_coro::executor);
+      TokenReader::order_reading(reader, false, co_await asio::this_coro::executor);
   }
 
   // Of a card that was read now, another reader was known to hold the certificate: it has moved.
