@@ -33,6 +33,7 @@ PendingDialog make_pending_dialog(Confirm command) {
   if (request.content) request.content = displayable(*request.content);
   for (auto& choice : request.choices) choice.label = displayable_line(choice.label, LONGEST_CHOICE);
 
+  dialog.takes_pin = request.pin_required && !request.grants_access;
   if (!request.choices.empty()) dialog.selected_choice = request.choices.front().id;
   dialog.timestamp = request.kind == ConfirmationKind::pdf_signing && timestamp_server_is_configured();
   return dialog;
@@ -148,11 +149,6 @@ std::string_view accept_label(const ConfirmationRequest& request) {
   if (request.kind == ConfirmationKind::remote_pin_save) return "LƯU PIN";
   if (request.pin_required || provider_reported(request.kind)) return "ĐỒNG Ý KÝ";
   return request.choices.empty() ? "ĐỒNG Ý" : "ĐỒNG Ý CHỌN";
-}
-
-bool grants_access(const ConfirmationRequest& request) {
-  const bool connects = request.kind == ConfirmationKind::standard && request.choices.empty();
-  return !request.pin_required && (connects || request.kind == ConfirmationKind::remote_pairing);
 }
 
 void move_choice(PendingDialog& dialog, int steps) {

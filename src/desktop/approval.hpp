@@ -12,9 +12,11 @@ inline constexpr std::size_t LONGEST_PIN = 16;
 struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
+  std::size_t place_in_line = 0;    // of a stranger, how often its website has asked; 0 for all others
   bool is_let_in = false;           // the person may see it
   LineEditor pin{LONGEST_PIN + 1};  // with one too many it is no PIN, but some other text
-  bool pin_was_cut = false;         // its first characters may have been typed elsewhere
+  bool takes_pin = false;           // else what is typed is no PIN
+  bool pin_was_cut = false;         // its first characters may have been typed elsewhere, or it was none
   std::optional<std::string> selected_choice;
   bool timestamp = false;
   bool details_open = false;
@@ -54,9 +56,6 @@ void ask_for_pin_again(PendingDialog& dialog);
 
 bool can_accept(const PendingDialog& dialog);
 std::string_view accept_label(const ConfirmationRequest& request);
-
-// Gives a page or a machine lasting access, with no PIN to come that would prove the person meant it.
-bool grants_access(const ConfirmationRequest& request);
 
 void move_choice(PendingDialog& dialog, int steps);
 

@@ -24,10 +24,15 @@ constexpr TextStyle NOTE{.colour = palette::DIALOG_NOTE};
 
 enum Control { picker = 100, timestamp_box, pin_box, refuse, accept, first_choice };
 
-Control first_focus(const ConfirmationRequest& request) {
-  if (request.pin_required) return pin_box;
-  if (!request.choices.empty()) return picker;
-  return grants_access(request) ? refuse : accept;
+Control first_focus(const PendingDialog& dialog) {
+  if (dialog.takes_pin) return pin_box;
+  if (dialog.request.grants_access) return refuse;
+  return dialog.request.choices.empty() ? accept : picker;
+}
+
+std::string_view pin_hint(const PendingDialog& dialog) {
+  if (!dialog.takes_pin) return "Website mới: bấm vào đây để nhập mã PIN";
+  return hands().has_keyboard ? "Nhập từ 4 đến 16 ký tự" : "Bấm vào đây để nhập mã PIN";
 }
 
 // Takes the room of the `other` text as well, so that the buttons stay where they are when one replaces the
@@ -123,7 +128,7 @@ bool certificate_picker(PendingDialog& dialog) {
     text(hint, NOTE);
   }
   const Pressable face = picker_face(dialog);
-  const bool focused = offer_focus(face.id) && keys_count();
+  const bool focused = offer_focus(face.id) && hands().keys_count;
   if (focused) focus_ring(face.corner, face.opposite, 7);
   if (face.pressed || (focused && take_key(Key::space))) {
     before_list = dialog.selected_choice;
@@ -149,7 +154,7 @@ void timestamp_option(PendingDialog& dialog) {
 bool pin_section(PendingDialog& dialog) {
   space(8);
   text(pin_label(dialog.request.kind), {.size = 17, .colour = palette::PIN_LABEL});
-  const bool entered = pin_field(pin_box, dialog.pin, "Nhập từ 4 đến 16 ký tự");
+  const bool entered = pin_field(pin_box, dialog.pin, dialog.takes_pin, pin_hint(dialog));
   const std::string_view note = pin_note(dialog.request.kind);
   if (dialog.pin.length() > 0 && !pin_length_is_valid(dialog))
     steady_text("Mã PIN cần có từ 4 đến 16 ký tự.", note, {.colour = palette::PIN_ERROR});
@@ -236,7 +241,7 @@ Decision draw_approval_dialog(PendingDialog& dialog) {
                        .width = two_columns ? TWO_COLUMN_WIDTH : DEFAULT_WIDTH,
                        .smallest_width = two_columns ? 0 : SMALLEST_WIDTH,
                        .dimming = palette::DIALOG_DIMMING});
-  open_focus_at(first_focus(dialog.request));
+  open_focus_at(first_focus(dialog));
   return two_columns ? form_in_two_columns(dialog) : form_in_one_column(dialog);
 }
 

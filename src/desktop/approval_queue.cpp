@@ -6,15 +6,11 @@ namespace vezuz_izev {
 
 void ApprovalQueue::accept(Confirm command) {
   if (command.reply.abandoned()) return;
-  const auto is_known = [](const PendingDialog& dialog) { return dialog.request.asker_is_known; };
-  const bool before_strangers = command.request.asker_is_known;
-  if (size() >= MOST_DIALOGS) {
-    if (!before_strangers || pending_dialogs_.empty() || is_known(pending_dialogs_.back())) return;
-    pending_dialogs_.pop_back();
-  }
-  const auto place =
-      before_strangers ? std::ranges::find_if_not(pending_dialogs_, is_known) : pending_dialogs_.end();
-  pending_dialogs_.insert(place, make_pending_dialog(std::move(command)));
+  const std::size_t place = place_in_line(command.request);
+  const auto next = std::ranges::upper_bound(pending_dialogs_, place, {}, &PendingDialog::place_in_line);
+  if (size() >= MOST_DIALOGS && next == pending_dialogs_.end()) return;
+  pending_dialogs_.insert(next, make_pending_dialog(std::move(command)))->place_in_line = place;
+  if (size() > MOST_DIALOGS) pending_dialogs_.pop_back();
 }
 
 void ApprovalQueue::dismiss_confirmation_by_id(const std::string& id) {
@@ -34,12 +30,8 @@ void ApprovalQueue::drop_abandoned() {
 
 void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
-  const SteadyTime now = clock_();
-  if (approved) {
-    series_website_ = current_->request.website;
-    series_end_ = now + SERIES;
-  }
-  if (!current_->request.asker_is_known) strangers_time_ = approved ? now : now + BETWEEN_STRANGERS;
+  if (!current_->request.asker_is_known)
+    strangers_time_ = clock_() + (approved ? std::chrono::seconds(0) : BETWEEN_STRANGERS);
   // Strangers that came while this one was on screen wait as long as any other.
   if (!approved)
     for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
@@ -57,32 +49,32 @@ bool ApprovalQueue::let_in() {
   bool somebody_came = false;
   for (PendingDialog& dialog : pending_dialogs_) {
     const bool is_known = dialog.request.asker_is_known;
-    if (dialog.is_let_in || breaks_series(dialog) || (!is_known && clock_() < strangers_time_)) continue;
+    if (dialog.is_let_in || (!is_known && clock_() < strangers_time_)) continue;
     if (!is_known) strangers_time_ = clock_() + BETWEEN_STRANGERS;
     dialog.is_let_in = somebody_came = true;
   }
   if (current_) return somebody_came;
-  const auto next = std::ranges::find_if(pending_dialogs_, [this](const PendingDialog& dialog) {
-    return dialog.is_let_in && !breaks_series(dialog);
-  });
+  const auto next = std::ranges::find_if(pending_dialogs_, &PendingDialog::is_let_in);
   if (next == pending_dialogs_.end()) return false;
   current_ = std::move(*next);
   pending_dialogs_.erase(next);
   ++turn_;
+  if (!current_->request.asker_is_known) last_strangers_.push_back(current_->request.website);
+  if (last_strangers_.size() > MOST_DIALOGS) last_strangers_.pop_front();
   return true;
 }
 
 std::optional<SteadyTime> ApprovalQueue::next_time() const {
-  std::optional<SteadyTime> next;
-  for (const SteadyTime time : {series_end_, strangers_time_})
-    if (!pending_dialogs_.empty() && time > clock_()) next = std::min(time, next.value_or(time));
-  return next;
+  if (pending_dialogs_.empty() || strangers_time_ <= clock_()) return std::nullopt;
+  return strangers_time_;
 }
 
-// Our own questions, of no website, belong to whatever the person is doing.
-bool ApprovalQueue::breaks_series(const PendingDialog& dialog) const {
-  const auto& website = dialog.request.website;
-  return website && website != series_website_ && clock_() < series_end_;
+// Behind all that has asked less often.
+std::size_t ApprovalQueue::place_in_line(const ConfirmationRequest& request) const {
+  if (request.asker_is_known) return 0;
+  const auto is_of_this_website = [&](auto& dialog) { return dialog.request.website == request.website; };
+  return 1 + static_cast<std::size_t>(std::ranges::count(last_strangers_, request.website) +
+                                      std::ranges::count_if(pending_dialogs_, is_of_this_website));
 }
 
 void ApprovalQueue::end_current() {

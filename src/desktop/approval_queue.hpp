@@ -6,13 +6,10 @@
 namespace vezuz_izev {
 
 // The approvals that wait for the person, in the order they came, but those of askers we know before those of
-// strangers: any page can fill the line. One is on screen, and stays there.
+// strangers, who take turns: any page can fill the line. One is on screen, and stays there.
 class ApprovalQueue {
  public:
   static constexpr std::size_t MOST_DIALOGS = 64;
-
-  // Who has agreed expects the next question of the same website, and may answer it without a look.
-  static constexpr std::chrono::seconds SERIES{3};
 
   // A page that goes on asking leaves the person the time to close it.
   static constexpr std::chrono::seconds BETWEEN_STRANGERS{10};
@@ -24,8 +21,8 @@ class ApprovalQueue {
   std::size_t size() const { return pending_dialogs_.size() + (current_ ? 1 : 0); }
   std::size_t turn() const { return turn_; }  // changes whenever the dialog on screen does
 
-  // Not when there are too many, or the requester has gone; it then learns that there will be no answer. For
-  // somebody we know, the last stranger makes room.
+  // Not when the requester has gone. Of too many, the last one makes room and learns that there will be no
+  // answer.
   void accept(Confirm command);
   void dismiss_confirmation_by_id(const std::string& id);
   void drop_abandoned();
@@ -38,16 +35,15 @@ class ApprovalQueue {
   std::optional<SteadyTime> next_time() const;  // when that may let in another
 
  private:
-  bool breaks_series(const PendingDialog& dialog) const;
+  std::size_t place_in_line(const ConfirmationRequest& request) const;
   void end_current();
 
   SteadyClock clock_;
   std::deque<PendingDialog> pending_dialogs_;
   std::optional<PendingDialog> current_;
   std::size_t turn_ = 0;
-  std::optional<std::string> series_website_;
-  SteadyTime series_end_;
-  SteadyTime strangers_time_;  // when the next one may come
+  SteadyTime strangers_time_;                              // when the next one may come
+  std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 
 }  // namespace vezuz_izev

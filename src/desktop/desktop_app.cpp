@@ -200,18 +200,21 @@ void cancel_request(DesktopApp& app, const std::string& id) {
 void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   redo_frame();  // the next key finds the next dialog there
   const bool approved = decision == Decision::approve;
-  if (approved && dialog.request.pin_required && !app.input_guard.admit_pin())
+  if (approved && dialog.request.pin_required && !app.input_guard.admit_pin(dialog.request))
     return ask_for_pin_again(dialog);
   app.input_guard.note_answer(decision);
   app.approvals.finish_current_confirmation(approved);
 }
 
+// None while no frame is drawn: the person does not see it.
 const PendingDialog* approval_on_top(DesktopApp& app) {
-  return top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+  return app.window_visible && top_layer() == Layer::approval ? app.approvals.current() : nullptr;
 }
 
 void draw_layers(DesktopApp& app) {
-  begin_layers(app.input_guard.takes_keys(), app.input_guard.click_agrees());
+  begin_layers({.has_keyboard = app.input_guard.has_focus(),
+                .keys_count = app.input_guard.takes_keys(approval_on_top(app)),
+                .clicks_count = app.input_guard.click_agrees(approval_on_top(app))});
   const MainWindowActions actions = draw_main_window(app);
   if (actions.menu) carry_out(app, *actions.menu);
   if (actions.tab) app.selected_tab = *actions.tab;
@@ -230,6 +233,11 @@ void draw_layers(DesktopApp& app) {
 
   if (app.input_guard.follow(top_layer(), app.approvals.turn(), approval_on_top(app))) {
     return_focus();
+    redo_frame();
+  }
+  if (dialog && dialog->pin.length() > LONGEST_PIN) {
+    app.input_guard.note_text();
+    ask_for_pin_again(*dialog);
     redo_frame();
   }
   if (decision != Decision::none) take_decision(app, *dialog, decision);
@@ -291,6 +299,19 @@ void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
   if (!counts || !app.window_visible) return;
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
+}
+
+bool takes_click(DesktopApp& app) {
+  return app.input_guard.admit_click(approval_on_top(app));
+}
+
+void follow_keyboard(DesktopApp& app, bool is_here) {
+  app.input_guard.note_focus(is_here);
+  PendingDialog* dialog = app.approvals.current();
+  if (is_here || !dialog) return;
+  if (dialog->pin.length() > 0) ask_for_pin_again(*dialog);
+  dialog->takes_pin &= !dialog->request.grants_access;
+  return_focus();
 }
 
 SteadyTime next_frame_time(const DesktopApp& app) {

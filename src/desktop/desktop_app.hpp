@@ -102,6 +102,11 @@ void update_desktop_app(DesktopApp& app);
 // rest. A frame must come between two keys.
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke);
 
+bool takes_click(DesktopApp& app);  // the same for a click
+
+// The keyboard goes to another program or comes back. What was begun here then begins anew.
+void follow_keyboard(DesktopApp& app, bool is_here);
+
 // When the next frame is due although nothing happens. Asked once after each.
 SteadyTime next_frame_time(const DesktopApp& app);
 

@@ -254,7 +254,7 @@ Pressable clickable(int id, ImVec2 size) {
 
 Pressable pressable(int id, ImVec2 size, float radius) {
   Pressable place = clickable(id, size);
-  if (!offer_focus(place.id) || !keys_count()) return place;
+  if (!offer_focus(place.id) || !hands().keys_count) return place;
   focus_ring(place.corner, place.opposite, radius);
   place.pressed |= take_key(Key::enter) || take_key(Key::space);
   return place;
@@ -264,7 +264,7 @@ bool button(int id, std::string_view label, const ButtonStyle& style) {
   const TextStyle letters{.size = style.text_size, .face = Face::bold};
   const ImVec2 label_size = text_size(label, letters);
   const ImVec2 size{style.width > 0 ? style.width : label_size.x + pt(32), pt(style.height)};
-  const bool is_strong = style.enabled && (!style.agrees || clicks_count());
+  const bool is_strong = style.enabled && (!style.agrees || hands().clicks_count);
   ImGui::BeginDisabled(!is_strong);
   const Pressable place = pressable(id, size, style.radius);
   ImGui::EndDisabled();

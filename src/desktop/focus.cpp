@@ -24,7 +24,7 @@ struct LayerState {
 
 std::map<Layer, LayerState> layers;
 Layer top = Layer::main_window;
-bool counting_keys = true, counting_clicks = true;
+Hands hands_now{true, true, true};
 bool scroll_to_focus = false;
 std::optional<Keystroke> waiting;
 double cursor_woken = 0;
@@ -53,9 +53,8 @@ void move_focus(int steps) {
 
 }  // namespace
 
-void begin_layers(bool keys_count, bool clicks_count) {
-  if (std::exchange(counting_keys, keys_count) != keys_count) wake_text_cursor();
-  counting_clicks = clicks_count;
+void begin_layers(Hands hands) {
+  if (std::exchange(hands_now, hands).keys_count != hands.keys_count) wake_text_cursor();
   for (auto& [layer, state] : layers) {
     state.window = nullptr;
     state.controls.clear();
@@ -89,12 +88,8 @@ bool drawing_top_layer() {
   return layer_being_drawn() == &layers[top];
 }
 
-bool keys_count() {
-  return counting_keys;
-}
-
-bool clicks_count() {
-  return counting_clicks;
+const Hands& hands() {
+  return hands_now;
 }
 
 void send_to_top_layer(Keystroke keystroke) {

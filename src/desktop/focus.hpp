@@ -14,7 +14,10 @@ enum class Layer { main_window, pairing_form, menu, update, approval, choice_lis
 
 // Around everything that a frame draws. While keys don't count, nothing looks as if it took them; nor do the
 // buttons that agree, while clicks don't.
-void begin_layers(bool keys_count, bool clicks_count);
+struct Hands {
+  bool has_keyboard, keys_count, clicks_count;
+};
+void begin_layers(Hands hands);
 void end_layers();
 
 // Says what the window is that was begun last.
@@ -23,8 +26,7 @@ void enter_layer(Layer layer);
 // Of the last frame. The list of choices is a part of its approval.
 Layer top_layer();
 bool drawing_top_layer();
-bool keys_count();
-bool clicks_count();
+const Hands& hands();
 
 // Tab and the arrows walk through the top layer's controls in the order they are drawn; an approval's arrows
 // are its own. Every other keystroke waits for the next frame.

@@ -45,7 +45,7 @@ bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approv
     still_.settle();
     has_refused_here_ = false;
     // A hand that is on its way may have been sent by the page.
-    if (approval && grants_access(approval->request)) click_.note_touch();
+    if (approval && approval->request.grants_access) click_.note_touch();
   }
 
   // Nobody but the person opens the menu.
@@ -54,18 +54,15 @@ bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approv
   dialog_.raise();
   click_.raise();
   pin_is_whole_ = false;
-  wants_pin_ = approval && approval->request.pin_required;
-  if (!wants_pin_) return true;
-  std::string owner = pin_owner(approval->request);
-  if (owner != last_pin_owner_) focus_.raise();
-  last_pin_owner_ = std::move(owner);
+  if (!approval || !approval->takes_pin) return true;
+  if (pin_owner(approval->request) != last_pin_owner_) focus_.raise();
   if (text_.is_open()) text_.settle(), word_.raise();
   return true;
 }
 
 void InputGuard::note_focus(bool is_here) {
   has_focus_ = is_here;
-  if (is_here) return;  // a click that has brought it may have settled the doubt already
+  if (is_here) return note_uncovered();  // a click that has brought it may have settled the other doubt
   focus_.raise();
   pin_is_whole_ = false;
 }
@@ -102,13 +99,13 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
   for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_}) doubt->note_touch();
   if (!keystroke) return false;
 
-  const bool wants_yes = approval && !wants_pin_;
+  const bool wants_pin = approval && approval->takes_pin, wants_yes = approval && !wants_pin;
   const bool space_opens_list = wants_yes && !approval->request.choices.empty();
   switch (touch_of(*keystroke, !focus_was_moved() && !space_opens_list)) {
     case Touch::writes:
       answer_.settle();
-      if (wants_pin_ && approval->pin.all_is_selected()) pin_is_whole_ = pin_can_begin();
-      if (wants_pin_) return true;
+      if (wants_pin && approval->pin.all_is_selected()) pin_is_whole_ = pin_can_begin();
+      if (wants_pin) return true;
       text_.raise();
       if (!wants_yes) return true;
       dialog_.raise();
@@ -116,16 +113,17 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
       return false;  // nobody writes to a question
     case Touch::walks: {
       // What opens on its refusal is not left by chance.
-      const bool counts = key_agrees() || !wants_yes || !grants_access(approval->request);
+      const bool counts = key_agrees() || !wants_yes || !approval->request.grants_access;
       end_line();
+      lost_tab_ = !counts;
       return counts;
     }
     case Touch::presses: {
-      const bool ends_text = text_.is_open();
+      const bool ends_text = text_.is_open() || lost_tab_;
       end_line();
       if (wants_yes && ends_text) return dialog_.raise(), false;
       // A PIN that was cut is asked for again.
-      return key_agrees() || (wants_pin_ && (pin_is_whole_ || !focus_was_moved()));
+      return key_agrees() || (wants_pin && (pin_is_whole_ || !focus_was_moved()));
     }
     case Touch::refuses:
       return admit_refusal() && (approval || key_agrees());
@@ -134,15 +132,17 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
   }
 }
 
-bool InputGuard::admit_pin() {
-  if (!pin_is_whole_) word_.raise();  // of a text with several lines, the next one follows at once
-  return pin_is_whole_;
+bool InputGuard::admit_pin(const ConfirmationRequest& request) {
+  if (!pin_is_whole_) return note_text(), false;
+  last_pin_owner_ = pin_owner(request);
+  return true;
 }
 
-bool InputGuard::admit_click() {
+bool InputGuard::admit_click(const PendingDialog* approval) {
   click_.note_touch();
   still_.note_touch();
   if (answer_.is_open()) return false;
+  if (click_ends_text(approval)) note_uncovered();
   if (dialog_.is_open()) return true;
   // Who clicks into a dialog that they have seen is at it.
   focus_.settle();
@@ -150,8 +150,12 @@ bool InputGuard::admit_click() {
   return true;
 }
 
-bool InputGuard::takes_keys() const {
-  return wants_pin_ ? pin_is_whole_ || pin_can_begin() : key_agrees();
+bool InputGuard::click_agrees(const PendingDialog* approval) const {
+  return !(click_.is_open() || still_.is_open() || has_refused_here_ || click_ends_text(approval));
+}
+
+bool InputGuard::takes_keys(const PendingDialog* approval) const {
+  return approval && approval->takes_pin ? pin_is_whole_ || pin_can_begin() : key_agrees();
 }
 
 bool InputGuard::key_agrees() const {
@@ -162,8 +166,14 @@ bool InputGuard::pin_can_begin() const {
   return !(focus_.is_open() || word_.is_open() || cut_pin_.is_open());
 }
 
+// Who types a PIN and clicks on "agree" has not looked at a question that wants none.
+bool InputGuard::click_ends_text(const PendingDialog* approval) const {
+  return text_.is_open() && approval && !approval->request.pin_required;
+}
+
 void InputGuard::end_line() {
   for (Doubt* doubt : {&text_, &word_, &cut_pin_}) doubt->settle();
+  lost_tab_ = false;
 }
 
 }  // namespace vezuz_izev

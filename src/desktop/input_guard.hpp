@@ -29,16 +29,21 @@ class Doubt {
 // What keys and clicks mean. A page decides when its dialog comes, how large it is and what lies over it, and
 // the person may be typing or clicking for something else just then, or out of habit. So nothing agrees
 // before the hand that does it has rested with the dialog in sight. A PIN need not wait for that when the
-// last one went to the same website and token, but it counts only when all of it was typed for its dialog.
+// last one was taken for the same website and token, but it counts only when all of it was typed for its
+// dialog, and a new website gets none before the person has gone to its field.
 class InputGuard {
  public:
+  InputGuard() { focus_.raise(); }  // nobody has given the window the keyboard yet
+
   // After each frame: what lies on top, and the approval if it is one. `turn` tells one approval from the
   // next. True when it is another than before.
   bool follow(Layer top, std::size_t turn, const PendingDialog* approval);
 
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
-  void note_uncovered();          // what lay over the dialog has gone: a program, or one that nobody answered
+  bool has_focus() const { return has_focus_; }
+  void note_uncovered();  // what lay over the dialog has gone: a program, or one that nobody answered
   void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
+  void note_text() { word_.raise(); }        // what was typed is no PIN, and more of it may follow
   void note_answer(Decision decision);       // `none`: a list was closed
 
   // Whenever no input waits. Only such a look proves rest: keys that piled up while the window's thread was
@@ -48,25 +53,26 @@ class InputGuard {
 
   // Whether they can have been meant for what lies on top. A key without a task still ends the rest.
   bool admit_key(const std::optional<Keystroke>& keystroke, const PendingDialog* approval);
-  bool admit_click();
+  bool admit_click(const PendingDialog* approval);
   bool admit_refusal() const { return !answer_.is_open(); }
 
-  bool takes_keys() const;  // what begins now will count
-  bool click_agrees() const { return !(click_.is_open() || still_.is_open() || has_refused_here_); }
+  bool takes_keys(const PendingDialog* approval) const;  // what begins now will count
+  bool click_agrees(const PendingDialog* approval) const;
 
   // Whether the whole PIN was typed for its dialog. Else it is asked for again, after a rest.
-  bool admit_pin();
+  bool admit_pin(const ConfirmationRequest& request);
 
  private:
   bool key_agrees() const;
   bool pin_can_begin() const;
+  bool click_ends_text(const PendingDialog* approval) const;
   void end_line();
 
   std::pair<Layer, std::size_t> top_{Layer::main_window, 0};
-  bool wants_pin_ = false;
   std::string last_pin_owner_;
   bool pin_is_whole_ = false;
-  bool has_focus_ = true;
+  bool has_focus_ = false;
+  bool lost_tab_ = false;  // it did not count, and who pressed it may not have noticed
 
   using Rest = std::chrono::milliseconds;
 

@@ -56,19 +56,20 @@ bool take_keys(LineEditor& line, bool focused) {
 
 }  // namespace
 
-bool pin_field(int id, LineEditor& pin, std::string_view hint) {
+bool pin_field(int id, LineEditor& pin, bool& is_open, std::string_view hint) {
   constexpr float HEIGHT = 44, DOT_STEP = 15;
   const Pressable field = clickable(id, {ImGui::GetContentRegionAvail().x, pt(HEIGHT)});
   const auto& key = waiting_keystroke();
-  if (field.pressed || (key && !std::holds_alternative<Key>(*key) && drawing_top_layer()))
-    set_focus(field.id);
+  const bool is_written_to = key && !std::holds_alternative<Key>(*key) && drawing_top_layer();
+  if (is_open ? field.pressed || is_written_to : field.pressed && hands().clicks_count) set_focus(field.id);
   const bool focused = offer_focus(field.id);
+  if (focused && !is_open) is_open = true, set_focus(field.id);
   const bool entered = take_keys(pin, focused);
   const Gaps gap_before = [&](std::size_t position) {
     return field.corner.x + pt(MARGIN) + pt(DOT_STEP) * static_cast<float>(position);
   };
   if (field.pressed) place_cursor_at_pointer(pin, gap_before);
-  draw_field(field, pin, gap_before, focused && keys_count());
+  draw_field(field, pin, gap_before, focused && hands().keys_count);
   if (pin.length() == 0)
     draw_text({gap_before(0) + pt(6), middle_of(field)}, hint, {.size = 17, .colour = palette::DIALOG_NOTE});
   for (std::size_t i = 0; i < pin.length(); ++i)
@@ -92,7 +93,7 @@ bool text_field(int id, LineEditor& line, float width, float height) {
     return field.corner.x + pt(MARGIN) - hidden + width_before(position);
   };
   if (field.pressed) place_cursor_at_pointer(line, gap_before);
-  draw_field(field, line, gap_before, focused && keys_count());
+  draw_field(field, line, gap_before, focused && hands().keys_count);
   ImGui::PushClipRect({field.corner.x + pt(4), field.corner.y}, {field.opposite.x - pt(4), field.opposite.y},
                       true);
   draw_text({gap_before(0), middle_of(field)}, line.text(), LETTERS);

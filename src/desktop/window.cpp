@@ -296,16 +296,16 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
     window.forget_picture();
     if (event.window.event == SDL_WINDOWEVENT_CLOSE) app.close_requested = true;
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
-      app.input_guard.note_focus(false);
+      follow_keyboard(app, false);
       window.lose_focus(app.clock());
     }
     if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       refuse_composed_text();
-      app.input_guard.note_focus(true);
+      follow_keyboard(app, true);
     }
     if (event.window.event == SDL_WINDOWEVENT_ENTER) app.input_guard.note_uncovered();
   }
-  if (event.type == SDL_MOUSEBUTTONDOWN && !app.input_guard.admit_click()) return;
+  if (event.type == SDL_MOUSEBUTTONDOWN && !takes_click(app)) return;
   ImGui_ImplSDL2_ProcessEvent(&event);
   window.follow_pointer(event);
   if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) window.run_frame(app);

@@ -37,6 +37,7 @@ struct ConfirmationRequest {
   std::optional<std::string> technical_details;  // shown under the SHA-256 heading
   std::optional<std::string> content;
   std::vector<std::string> grant_notes;  // our own words, which no content may push out of sight
+  bool grants_access = false;            // a yes also lets a new website or machine in, for longer than this
   bool pin_required = false;
   ConfirmationKind kind = ConfirmationKind::standard;
   bool asker_is_known = false;  // stands before strangers; so does all that a trusted task asks

@@ -43,7 +43,8 @@ Task<Result<std::string>> confirm_website_pairing(SigningService& service, std::
   ConfirmationRequest question{.id = new_uuid(),
                                .title = "Cho phép website kết nối?",
                                .website = *canonical,
-                               .content = "Website sẽ được phép gửi yêu cầu xác nhận ký tới ứng dụng này."};
+                               .content = "Website sẽ được phép gửi yêu cầu xác nhận ký tới ứng dụng này.",
+                               .grants_access = true};
   auto answer = co_await await_local_confirmation(std::move(question), service, cancellation);
   if (!answer) co_return pass_on(answer);
   if (cancellation.fired()) co_return std::unexpected(website_disconnected_error());

@@ -128,6 +128,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
                                .technical_details = call.bound_value,
                                .content = std::move(prompt.body),
                                .grant_notes = std::move(own_notes),
+                               .grants_access = request.scope.pair_website,
                                .pin_required = true,
                                .kind = kind};
   const StageTimer stage(call.report_stage, "wait_for_pin_confirmation");

@@ -171,9 +171,11 @@ TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   EXPECT_TRUE(calls_person) << "the dialog on screen may have been forgotten";
   pass(1s);
   EXPECT_FALSE(calls_person);
-  auto same_page = ask("second", false);
+  auto same_page = ask("second", true);
   answer(true);
   EXPECT_EQ(shown(), "second") << "whom the person has agreed to is made to wait";
+  answer(true);
+  EXPECT_EQ(shown(), "third");
 
   auto fourth = ask("fourth", false);
   pass(20s);
@@ -181,21 +183,23 @@ TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   EXPECT_EQ(shown(), "none") << "those that came while it was on screen follow at once";
 }
 
-TEST_F(Approvals, of_others_do_not_come_between_the_documents_of_a_list) {
-  auto first = ask("portal", true);
-  auto stranger = ask("stranger", false), other = ask("another portal", true);
-  answer(true);
-  EXPECT_EQ(shown(), "none");
-  pass(2s);
-  auto second = ask("portal", true);
-  EXPECT_EQ(shown(), "portal");
-  answer(true);
-  auto own = ask({.asker_is_known = true});
-  EXPECT_EQ(shown(), "") << "a shared token's PIN is asked for at once";
+TEST_F(Approvals, of_strangers_let_each_website_have_its_turn) {
+  auto first = ask("flood", false);
+  std::vector<Answer::Receiver> flood;
+  for (int i = 0; i < 70; ++i) flood.push_back(ask("flood", false));
+  auto portal = ask("portal", false);
   answer(false);
-  pass(3s);
-  EXPECT_TRUE(calls_person);
-  EXPECT_EQ(shown(), "another portal");
+  pass(10s);
+  EXPECT_EQ(shown(), "portal") << "a page that asks again and again keeps it away";
+  answer(false);
+  pass(10s);
+  EXPECT_EQ(shown(), "flood");
+
+  flood.clear();
+  approvals.drop_abandoned();
+  auto back_at_once = ask("flood", false), again = ask("portal", false);
+  pass(10s);
+  EXPECT_EQ(shown(), "portal");
 }
 
 }  // namespace

@@ -199,7 +199,8 @@ TEST_F(Dialogs, are_answered_by_the_keyboard_alone) {
 }
 
 TEST_F(Dialogs, that_give_access_without_a_pin_open_on_the_refusal) {
-  const ConfirmationRequest website, share{.kind = ConfirmationKind::remote_pairing};
+  const ConfirmationRequest website{.grants_access = true},
+      share{.grants_access = true, .kind = ConfirmationKind::remote_pairing};
   for (const ConfirmationRequest& request : {website, share}) {
     auto refused = ask(request);
     rest();
@@ -232,6 +233,48 @@ TEST_F(Dialogs, without_a_pin_do_not_take_a_sentence_for_an_answer) {
   press(Key::next_control, 2);
   press(Key::space);
   EXPECT_EQ(outcome(receiver), "approved");
+}
+
+TEST_F(Dialogs, without_a_pin_take_neither_a_click_nor_an_enter_for_an_answer_that_ends_one) {
+  auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
+  rest();
+  type("12345678");
+  rest(2s);
+  click(palette::ACCEPT);
+  rest(600ms);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(share), "open") << "the hand has not left the button since";
+
+  type("12");
+  rest();
+  press(Key::next_control);
+  rest();
+  press(Key::enter);
+  EXPECT_EQ(outcome(share), "open") << "who noticed it and pressed Tab has refused";
+  rest();
+  press(Key::next_control);
+  press(Key::enter);
+  EXPECT_EQ(outcome(share), "approved");
+}
+
+TEST_F(Dialogs, say_where_to_click_while_the_keyboard_is_elsewhere) {
+  auto known = ask({.pin_required = true});
+  EXPECT_TRUE(shows("Nhập từ 4 đến 16 ký tự"));
+  follow_keyboard(app, false);
+  draw();
+  EXPECT_TRUE(shows("Bấm vào đây để nhập mã PIN"));
+  press(Key::escape);
+  rest();
+
+  auto stranger = ask({.grants_access = true, .pin_required = true});
+  EXPECT_TRUE(shows("Website mới: bấm vào đây để nhập mã PIN"));
+  rest();
+  click(palette::FIELD);
+  draw();
+  EXPECT_TRUE(shows("Nhập từ 4 đến 16 ký tự"));
+  type("1234");
+  press(Key::enter);
+  EXPECT_EQ(outcome(stranger), "approved 1234");
 }
 
 TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
@@ -333,8 +376,10 @@ TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_ab
 }
 
 TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_there) {
-  const ConfirmationRequest share{.id = "share", .kind = ConfirmationKind::remote_pairing};
-  auto withdrawn = ask(share), second = ask({.kind = ConfirmationKind::remote_pairing});
+  const ConfirmationRequest share{
+      .id = "share", .grants_access = true, .kind = ConfirmationKind::remote_pairing};
+  auto withdrawn = ask(share),
+       second = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
   const Box button = find(palette::ACCEPT);
   const ImVec2 place{button.corner.x + 9, button.corner.y + 9}, beside{place.x + 30, place.y};
   const auto click_each = [&](std::chrono::milliseconds time) {
@@ -361,7 +406,7 @@ TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_ther
 }
 
 TEST_F(Dialogs, give_no_access_to_a_page_that_has_sent_the_hand_on_its_way) {
-  auto share = ask({.kind = ConfirmationKind::remote_pairing});
+  auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
   const Box button = find(palette::ACCEPT);
   app.input_guard.note_uncovered();
   for (float way = 300; way > 0; way -= 50) {
@@ -378,6 +423,7 @@ TEST_F(Dialogs, give_no_access_to_a_page_that_has_sent_the_hand_on_its_way) {
 TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   const auto share = [](std::size_t lines) {
     return ConfirmationRequest{.content = std::string(lines, '\n') + "Hết.",
+                               .grants_access = true,
                                .kind = ConfirmationKind::remote_pairing};
   };
   const auto place_of = [&](const Shade& button, std::size_t lines) {

@@ -44,6 +44,8 @@ class Frames : public ::testing::Test {
     ImGui::GetIO().IniFilename = nullptr;
     load_fonts(1);
     apply_theme(false);
+    follow_keyboard(app, true);
+    for (const int seconds : {0, 2}) app.input_guard.note_rest(now += std::chrono::seconds(seconds));
     draw();
   }
   ~Frames() override { ImGui::DestroyContext(); }
@@ -64,7 +66,7 @@ class Frames : public ::testing::Test {
 
   // From another program.
   void take_focus() {
-    for (const bool is_here : {false, true}) app.input_guard.note_focus(is_here);
+    for (const bool is_here : {false, true}) follow_keyboard(app, is_here);
   }
 
   // Nobody touches anything for that long.
@@ -92,7 +94,7 @@ class Frames : public ::testing::Test {
   void click_at(ImVec2 place) {
     ImGui::GetIO().MousePos = place;
     draw();
-    if (!app.input_guard.admit_click()) return;
+    if (!takes_click(app)) return;
     for (const bool down : {true, false}) {
       ImGui::GetIO().MouseDown[0] = down;
       draw();

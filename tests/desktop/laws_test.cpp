@@ -16,20 +16,20 @@ using std::chrono::milliseconds;
 //   a  b        a dialog comes that wants the PIN of company A or B, for a portal that the person knows
 //   n           one comes that wants A's for a website that nobody has paired
 //   s  c        the portal wants only a yes, or a choice among ten companies
-//   l           a stranger's link wants to share the tokens
+//   l           a stranger's link, which names the portal, wants to share the tokens
 //   x           the website of the dialog on top goes
 //   ^           the window gets the focus from another program
 //   o           the pointer is over the window, since what lay above has gone
-//   h           the person closes the window; the next dialog or ^ brings it back
+//   h           the person closes the window and may type on; the next dialog or ^ brings it back
 //   k           a key that writes, each another letter
 //   p           a whole PIN and Enter
-//   | > v _ e   Enter, Tab, Down, the space bar, Escape
-//   Y N f       a click on the button that agrees or refuses, or on the heading
+//   | > < v _ e Enter, Tab, Shift+Tab, Down, the space bar, Escape
+//   Y N i f     a click on the button that agrees or refuses, into the PIN's field, or on the heading
 //   r           a click where the pointer rests
 //   - = ~       the hands rest for 0.6 s, 1 s, 11 s
 //   1 2 4       from here on they rest for 0.1 s, 0.2 s, 0.4 s before each touch
-constexpr std::string_view STEPS = "aabnsclxx^ohkkkpppp|||>vv__eeYYYNNfrr--==~124";
-constexpr std::string_view KEYS = "k|>v_e", CLICKS = "YNfr";
+constexpr std::string_view STEPS = "aabnnsclxx^ohkkkpppp|||><<vv__eeYYYNNiifrr--==~124";
+constexpr std::string_view KEYS = "k|><v_e", CLICKS = "YNifr";
 
 class Laws : public Frames {
  protected:
@@ -118,14 +118,15 @@ class Laws : public Frames {
         return pause(step == '-' ? 600ms : step == '=' ? 1000ms : 11000ms);
       default:
         pause(pace_);
-        if (app.window_visible && has_a_task(step)) touch(step);
+        if (has_a_task(step)) touch(step);
     }
   }
 
   void ask_for(char kind) {
     ConfirmationRequest request{.id = new_uuid(), .kind = ConfirmationKind::pkcs11_signing};
     request.asker_is_known = kind != 'n' && kind != 'l';
-    request.website = request.asker_is_known ? "https://portal.vn" : "https://" + std::string(1, kind);
+    request.website = kind == 'n' ? "https://new.vn" : "https://portal.vn";
+    request.grants_access = !request.asker_is_known;
     request.pin_required = kind == 'a' || kind == 'b' || kind == 'n';
     request.token_label = kind == 'b' ? "B" : "A";
     if (kind == 'l') request.kind = ConfirmationKind::remote_pairing;
@@ -162,9 +163,8 @@ class Laws : public Frames {
     const PendingDialog* dialog = app.approvals.current();
     const auto question = std::ranges::find_if(
         questions_, [&](const Question& one) { return dialog && one.id == dialog->request.id; });
-    const bool wants_pin = dialog && dialog->request.pin_required;
-    const bool is_another = wants_pin && std::exchange(pin_owner_, question->kind) != question->kind;
-    log_.push_back({is_another ? '^' : '!', now});
+    const bool wants_another_pin = dialog && dialog->takes_pin && question->kind != pin_owner_;
+    log_.push_back({wants_another_pin ? '^' : '!', now});
   }
 
   void pause(milliseconds time) {
@@ -178,6 +178,7 @@ class Laws : public Frames {
   bool has_a_task(char step) {
     const PendingDialog* dialog = app.approvals.current();
     if (step == '_') return dialog && !dialog->request.choices.empty();
+    if (step == 'i') return dialog && dialog->request.pin_required;
     return dialog || std::string_view("k|e").contains(step);
   }
 
@@ -189,8 +190,9 @@ class Laws : public Frames {
   void touch(char step) {
     const bool list_was_open = list_is_open();
     log_.push_back({step, now, step == 'k' ? letter_ : '\0'});
-    for (const auto& [letter, place] : {std::pair('Y', palette::ACCEPT), std::pair('N', palette::REFUSE),
-                                        std::pair('f', palette::DIALOG_HEADING)})
+    for (const auto& [letter, place] :
+         {std::pair('Y', palette::ACCEPT), std::pair('N', palette::REFUSE), std::pair('i', palette::FIELD),
+          std::pair('f', palette::DIALOG_HEADING)})
       if (letter == step) click(place);
     if (step == 'r') click_at(ImGui::GetIO().MousePos);
     if (step == 'k') {
@@ -198,9 +200,9 @@ class Laws : public Frames {
       type({&letter_, 1});
       letter_ = letter_ == 'Z' ? 'A' : letter_ + 1;
     }
-    for (const auto& [letter, key] :
-         {std::pair('|', Key::enter), std::pair('>', Key::next_control), std::pair('v', Key::down),
-          std::pair('_', Key::space), std::pair('e', Key::escape)})
+    for (const auto& [letter, key] : {std::pair('|', Key::enter), std::pair('>', Key::next_control),
+                                      std::pair('<', Key::previous_control), std::pair('v', Key::down),
+                                      std::pair('_', Key::space), std::pair('e', Key::escape)})
       if (letter == step) press(key);
     if (list_was_open && !list_is_open()) {
       last_refusal_ = now;
@@ -247,6 +249,7 @@ class Laws : public Frames {
     const bool is_here = clicked || was_clicked_into(last) || rested(last, 700ms, "^", KEYS);
     if (!answer.pin && !(is_here && rested(last, 500ms, clicked ? "!o" : "!", clicked ? CLICKS : KEYS)))
       return "nothing agrees before the hand has rested";
+    if (!answer.pin && ends_text(last)) return "what ends a text agrees to nothing";
     if (kind == 'c') {
       int downs = 0;
       bool picked = false;  // by a click into the open list
@@ -257,10 +260,19 @@ class Laws : public Frames {
       if (!picked && answer.selected_id != std::to_string(std::min(downs, 9)))
         return "arrows are never dropped";
     }
-    return answer.pin ? broken_by_pin(answer.pin->view()) : "";
+    return answer.pin ? broken_by_pin(kind, answer.pin->view()) : "";
   }
 
-  std::string broken_by_pin(std::string_view pin) const {
+  // Whoever it was written for, and wherever it went.
+  bool ends_text(std::size_t last) const {
+    for (std::size_t i = last; i-- > 0 && now - log_[i].at < 10s;) {
+      if (log_[i].letter) return true;
+      if (KEYS.contains(log_[i].what) || CLICKS.contains(log_[i].what)) return false;
+    }
+    return false;
+  }
+
+  std::string broken_by_pin(char kind, std::string_view pin) {
     std::size_t first = log_.size() - 1;
     std::string written;
     for (; first > 0 && written != pin; --first) {
@@ -270,6 +282,8 @@ class Laws : public Frames {
     }
     ++first;
     if (written != pin) return "a PIN is what was written last";
+    pin_owner_ = kind;
+    if (kind == 'n' && !has_gone_to_field(first)) return "a new website gets no PIN by habit";
     if (!rested(first, 700ms, "^", KEYS) && !was_clicked_into(first))
       return "a PIN is begun by a hand that is here";
     for (std::size_t i = first; --i > 0 && !std::string_view("|>eh^").contains(log_[i].what);) {
@@ -277,6 +291,14 @@ class Laws : public Frames {
       if (log_[i].letter) return "a PIN is no end of another line";
     }
     return {};
+  }
+
+  bool has_gone_to_field(std::size_t until) const {
+    for (std::size_t i = until; i-- > 0 && !std::string_view("!^").contains(log_[i].what);) {
+      if (log_[i].what == 'i' && rested(i, 500ms, "!^o", CLICKS)) return true;
+      if (std::string_view("<>").contains(log_[i].what) && rested(i, 500ms, "!^", KEYS)) return true;
+    }
+    return false;
   }
 
   bool was_clicked_into(std::size_t until) const {
@@ -300,9 +322,9 @@ class Laws : public Frames {
     app.approvals.refuse_all();
     if (now - cut_pin_ < 10s) pause(10s);
     ImGui::GetIO().MousePos = {0, 0};
-    pause(ApprovalQueue::SERIES);
     play('2');
-    for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "ap", "b=kkkkY", "n=p"}) {
+    for (const std::string_view scene :
+         {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "ap", "b=kkkkY", "n=<p", "n=ip", "n=p=<p", "n=p=ip"}) {
       if (scene.front() == 'n') pause(ApprovalQueue::BETWEEN_STRANGERS);
       if (scene.front() == '^') ask_for('a');
       for (const char step : scene) play(step);

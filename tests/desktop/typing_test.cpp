@@ -13,9 +13,10 @@ using namespace std::chrono_literals;
 //   ?           a dialog comes that wants a PIN
 //   ^           the same, and its window takes the focus from another program
 //   !           a dialog comes that wants no PIN
+//   n           one comes that wants the PIN for a new website
 //   @           a click from another program into the window
 //   x           the website of the dialog on top goes
-//   h           the person closes the window; the next dialog brings it back
+//   h           the person closes the window, and may type on; the next dialog brings it back
 class Typing : public Frames {
  protected:
   void play(std::string_view scene) {
@@ -31,14 +32,16 @@ class Typing : public Frames {
           [[fallthrough]];
         case '?':
         case '!':
+        case 'n':
           asked_.push_back(ask({.id = std::to_string(asked_.size()),
+                                .grants_access = step == 'n',
                                 .pin_required = step != '!',
                                 .kind = ConfirmationKind::pkcs11_signing}));
           break;
         case '@':
           take_focus();
           rest(70ms);
-          app.input_guard.admit_click();
+          takes_click(app);
           break;
         case 'h':
           app.close_requested = true;
@@ -107,6 +110,13 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN whose first part was typed before a look elsewhere, then once more",
        "?=12@=12345678|=12345678|", "approved 12345678"},
       {"a PIN after the window was closed with digits in it", "?=12h?=12345678|", "approved 12345678"},
+      {"a PIN that goes on while its window closes and the next dialog comes", "?=12h34?5678|=12345678|",
+       "approved 12345678"},
+      {"a PIN after a text that was too long for one, then once more",
+       "?=1234567890123456789012345=12345678|=12345678|", "approved 12345678"},
+      {"a PIN by habit, or a code for its page, for a new website", "n=12345678|=12345678|", ""},
+      {"a PIN for a new website, whose field was gone to", "n=12345678|=>>12345678|", "approved 12345678"},
+      {"a code for the page of a new website after a look at its dialog", "n=>>^=12345678|", ""},
       {"Enter, calmly", "!=|", "approved"},
       {"Enter after a line that was begun before the dialog", "12!=|", ""},
       {"Enter after a line that was begun in the dialog", "!=12=|", ""},

@@ -71,6 +71,12 @@ ListenerRules serve_folder(const fs::path& folder) {
   return rules;
 }
 
+// Its ring surrounds the button.
+bool dialog_opens_on_refusal() {
+  const auto ring = place_on_screen(palette::FOCUS), button = place_on_screen(palette::REFUSE);
+  return std::abs(ring.first - button.first) < 50 && std::abs(ring.second - button.second) < 50;
+}
+
 }  // namespace
 
 fs::path program(std::string_view name) {
@@ -167,7 +173,10 @@ void Person::wait_for_dialog() const {
 
 void Person::answer_dialog(std::string_view key, std::string_view pin) const {
   wait_for_dialog();
-  if (!pin.empty()) type(pin);
+  if (!pin.empty()) {
+    if (dialog_opens_on_refusal()) press("shift+Tab");
+    type(pin);
+  }
   press(key);
   // On a busy machine the moment between two dialogs may pass unseen. Whoever asked must not give up
   // meanwhile.
@@ -177,8 +186,7 @@ void Person::answer_dialog(std::string_view key, std::string_view pin) const {
 void Person::agree(std::string_view pin) const {
   wait_for_dialog();
   if (pixels_on_screen(palette::PIN_LABEL) > 0) return answer_dialog("Return", pin);
-  const int from_refusal = place_on_screen(palette::FOCUS).first - place_on_screen(palette::REFUSE).first;
-  if (std::abs(from_refusal) < 50) press("Tab");
+  if (dialog_opens_on_refusal()) press("Tab");
   answer_dialog("Return");
 }
 

@@ -67,7 +67,8 @@ class Person {
   // A dialog takes keys only after the keyboard has been quiet, and shows on the screen when it does.
   void wait_for_dialog() const;
 
-  // Waits for the dialog, types the PIN if there is one, presses the key and sees the dialog go.
+  // Waits for the dialog, types the PIN if there is one, presses the key and sees the dialog go. A new
+  // website's field for it has to be gone to first.
   void answer_dialog(std::string_view key, std::string_view pin = {}) const;
 
   // Types the PIN only where there is a field for it, and else presses the green button, wherever the focus

@@ -161,6 +161,7 @@ ConfirmationRequest sample_request(SigningService& service, ConfirmationKind kin
       request.website = fmt::to_string(fmt::join(all_origins(), ", "));
       request.token_label.reset();
       request.pin_required = false;
+      request.grants_access = true;
       request.content = fmt::format(
           "Máy: Kế toán · Linux\nOrigin: {}\nEndpoint: wss://192.168.100.200:45678/remote/v2/{}\n"
           "Khóa xác thực: 9BDA:95BD:A1EF:8F1B",
@@ -245,6 +246,7 @@ void follow_orders(std::shared_ptr<UiCommandQueue> commands, std::shared_ptr<Rem
     if (order == "ask" || order == "stranger") {
       auto request = sample_request(*service, static_cast<ConfirmationKind>(number), count);
       request.asker_is_known = order == "ask";
+      request.grants_access |= !request.asker_is_known;
       if (!request.asker_is_known) request.website = "https://moi.example";
       questions.ask(std::move(request));
     }

@@ -70,6 +70,7 @@ ConfirmationRequest consent_question(const Invitation& invitation) {
                           endpoint_as_dialled(invitation), approval_key_fingerprint(invitation.approval_key)),
           .grant_notes = {fmt::format("Thời gian: {} phút", request.duration_seconds / 60),
                           fmt::format("Số lượt ký: {}", request.max_signatures), std::string(CONSENT_NOTE)},
+          .grants_access = true,
           .kind = ConfirmationKind::remote_pairing};
 }
 

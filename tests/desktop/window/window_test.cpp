@@ -216,7 +216,7 @@ TEST_F(Window, takes_no_key_just_after_it_was_raised_or_got_the_focus) {
 
 TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
   run([&] {
-    auto share = ask({.kind = ConfirmationKind::remote_pairing});
+    auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
     ASSERT_TRUE(wait_until([] { return pixels_on_screen(palette::ACCEPT) > 5000; }));
     const auto button = testing::place_on_screen(palette::ACCEPT);
     const std::string move_to_button = fmt::format("xdotool mousemove {} {}", button.first, button.second);
@@ -234,7 +234,7 @@ TEST_F(Window, takes_no_click_for_a_yes_that_was_meant_for_what_lay_above_it) {
 
 TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
   run([&] {
-    auto share = ask({.kind = ConfirmationKind::remote_pairing});
+    auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
     ASSERT_TRUE(wait_until(something_takes_keys));
     const auto move_to = [](const Shade& button) {
       const auto [x, y] = testing::place_on_screen(button);
