@@ -130,7 +130,6 @@ std::string_view pin_note(ConfirmationKind kind) {
 }
 
 std::string pin_owner(const ConfirmationRequest& request) {
-  if (!request.pin_required) return {};
   return fmt::format("{}: {}: {}", pin_label(request.kind), request.token_label.value_or(""),
                      request.website.value_or(""));
 }

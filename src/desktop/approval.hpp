@@ -51,7 +51,7 @@ bool pin_length_is_valid(const PendingDialog& dialog);
 std::string_view pin_label(ConfirmationKind kind);
 std::string_view pin_note(ConfirmationKind kind);
 
-std::string pin_owner(const ConfirmationRequest& request);  // whose PIN it wants; empty for none
+std::string pin_owner(const ConfirmationRequest& request);  // whose PIN it wants
 void ask_for_pin_again(PendingDialog& dialog);
 
 bool can_accept(const PendingDialog& dialog);

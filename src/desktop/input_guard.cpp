@@ -168,7 +168,7 @@ bool InputGuard::pin_can_begin() const {
 
 // Who types a PIN and clicks on "agree" has not looked at a question that wants none.
 bool InputGuard::click_ends_text(const PendingDialog* approval) const {
-  return text_.is_open() && approval && !approval->request.pin_required;
+  return (text_.is_open() || cut_pin_.is_open()) && approval && !approval->request.pin_required;
 }
 
 void InputGuard::end_line() {
