@@ -206,9 +206,8 @@ void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   app.approvals.finish_current_confirmation(approved);
 }
 
-// None while no frame is drawn: the person does not see it.
 const PendingDialog* approval_on_top(DesktopApp& app) {
-  return app.window_visible && top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+  return top_layer() == Layer::approval ? app.approvals.current() : nullptr;
 }
 
 void draw_layers(DesktopApp& app) {

@@ -323,8 +323,8 @@ class Laws : public Frames {
     if (now - cut_pin_ < 10s) pause(10s);
     ImGui::GetIO().MousePos = {0, 0};
     play('2');
-    for (const std::string_view scene :
-         {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "ap", "b=kkkkY", "n=<p", "n=ip", "n=p=<p", "n=p=ip"}) {
+    for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "s=|", "ap", "b=kkkkY",
+                                         "n=<p", "n=ip", "n=p=<p", "n=p=ip"}) {
       if (scene.front() == 'n') pause(ApprovalQueue::BETWEEN_STRANGERS);
       if (scene.front() == '^') ask_for('a');
       for (const char step : scene) play(step);
