@@ -247,7 +247,7 @@ class Laws : public Frames {
     const bool clicked = CLICKS.contains(log_[last].what);
     if (clicked) last_refusal_ = now;
     const bool is_here = clicked || was_clicked_into(last) || rested(last, 700ms, "^", KEYS);
-    if (!answer.pin && !(is_here && rested(last, 500ms, clicked ? "!o" : "!", clicked ? CLICKS : KEYS)))
+    if (!answer.pin && !(is_here && rested(last, 500ms, clicked ? "!o^" : "!^", clicked ? CLICKS : KEYS)))
       return "nothing agrees before the hand has rested";
     if (!answer.pin && ends_text(last)) return "what ends a text agrees to nothing";
     if (kind == 'c') {
