@@ -12,12 +12,15 @@ namespace vezuz_izev {
 // From the bottom up.
 enum class Layer { main_window, pairing_form, menu, update, approval, choice_list, warning };
 
-// Around everything that a frame draws. While keys don't count, nothing looks as if it took them; nor do the
-// buttons that agree, while clicks don't.
+// What the person's hands can do here now.
 struct Hands {
-  bool has_keyboard, keys_count, clicks_count;
+  bool has_keyboard;  // the window has it
+  bool keys_count;    // else nothing looks as if it took them,
+  bool clicks_count;  // nor do the buttons that agree
 };
-void begin_layers(Hands hands);
+const Hands& hands();
+
+void begin_layers(Hands hands);  // around everything that a frame draws
 void end_layers();
 
 // Says what the window is that was begun last.
@@ -26,7 +29,6 @@ void enter_layer(Layer layer);
 // Of the last frame. The list of choices is a part of its approval.
 Layer top_layer();
 bool drawing_top_layer();
-const Hands& hands();
 
 // Tab and the arrows walk through the top layer's controls in the order they are drawn; an approval's arrows
 // are its own. Every other keystroke waits for the next frame.
