@@ -155,7 +155,7 @@ Result<> rewrite_now(const path& named, std::string_view as_read, std::string_vi
   }
   if (unresolved) return file_failure(unresolved.value());
 
-  // A rename would not mind.
+  // A rename needs no right to the old file, and would replace it all the same.
   if (is_write_protected(target)) return file_failure();
 
   Successor successor(target);

@@ -3,6 +3,7 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "settings/settings.hpp"
 
@@ -87,6 +88,11 @@ std::optional<TokenReader::Fault> TokenReader::fault() const {
 bool TokenReader::is_silent() const {
   std::lock_guard lock(mutex_);
   return error_ && obstacle_ == Obstacle::silent_card;
+}
+
+bool TokenReader::count_as_missed() {
+  std::lock_guard lock(mutex_);
+  return std::has_single_bit(++times_missed_);
 }
 
 std::shared_ptr<Event> TokenReader::order_reading(std::shared_ptr<TokenReader> reader, bool afresh,
@@ -279,7 +285,8 @@ Task<Readers> read_side_by_side(Readers readers, bool afresh) {
 }
 
 // Each look at a silent card and each try to read it takes its time, also from the others where a driver
-// serves one reader after the other. So this is left to the watcher, unless what is wanted is missing.
+// serves one reader after the other. So this is left to the watcher, unless what is wanted is missing, and a
+// list orders it only now and then.
 Task<CardsInSight> read_cards_for(IsWanted is_wanted, std::shared_ptr<TokenReaders> readers, bool afresh) {
   CardsInSight sight = co_await look_at_cards(readers, Look::quick);
   Readers silent, others;
@@ -291,9 +298,10 @@ Task<CardsInSight> read_cards_for(IsWanted is_wanted, std::shared_ptr<TokenReade
     Readers left = sight.readers;
     std::erase_if(left, [&](const auto& reader) { return std::ranges::count(read, reader) > 0; });
     co_await read_side_by_side(left, afresh);
-  } else if (!afresh) {
+  } else {
     for (const auto& reader : silent)
-      TokenReader::order_reading(reader, false, co_await asio::this_coro::executor);
+      if (!afresh || reader->count_as_missed())
+        TokenReader::order_reading(reader, afresh, co_await asio::this_coro::executor);
   }
 
   // Of a card that was read now, another reader was known to hold the certificate: it has moved.

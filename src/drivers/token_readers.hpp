@@ -43,6 +43,10 @@ class TokenReader {
   std::optional<Fault> fault() const;  // why nothing is known
   bool is_silent() const;              // it has not answered yet, and may be in the wrong way round
 
+  // Somebody wants a list that lacks this silent card. True when it is worth a try, each time after twice as
+  // many lists, so that whoever asks for ever hardly touches it.
+  bool count_as_missed();
+
   // Reads the card if that is due: `afresh`, because somebody wants to know how it is now. Fires at the end;
   // all who ask meanwhile share one reading. Nothing when all is known.
   static std::shared_ptr<Event> order_reading(std::shared_ptr<TokenReader> reader, bool afresh,
@@ -102,6 +106,7 @@ class TokenReader {
   std::optional<ViriTokenError> error_;
   Obstacle obstacle_ = Obstacle::way_to_card;
   std::array<std::size_t, 3> failures_{};  // at each obstacle; others, met in between, take none away
+  std::size_t times_missed_ = 0;
 
   std::shared_ptr<Event> reading_;  // under way
   Work work_ = Work::none;

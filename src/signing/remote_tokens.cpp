@@ -65,17 +65,14 @@ std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& r
   return tokens;
 }
 
-std::vector<TokenCertificateEntry> remote_tokens_for_origin(RemoteTokenRegistry& registry,
-                                                            std::string_view origin,
-                                                            std::uint32_t signature_count) {
-  prune_expired_remote_tokens(registry);
-  std::vector<TokenCertificateEntry> tokens;
+bool remote_token_is_granted(RemoteTokenRegistry& registry, std::string_view origin,
+                             std::uint32_t signature_count, const std::string& token_id) {
   std::shared_lock lock(registry.mutex);
-  for (const auto& [id, entry] : registry.entries)
-    if (origin_is_listed(entry.origins, origin) && entry.token.status == "ready" &&
-        has_quota(entry.token, signature_count))
-      tokens.push_back(entry.token);
-  return tokens;
+  const auto found = registry.entries.find(token_id);
+  if (found == registry.entries.end()) return false;
+  const RemoteTokenEntry& entry = found->second;
+  return origin_is_listed(entry.origins, origin) && entry.token.status == "ready" && !has_ended(entry) &&
+         has_quota(entry.token, signature_count);
 }
 
 Result<RemoteGrant> check_remote_token_grant(RemoteTokenRegistry& registry, std::string_view origin,

@@ -67,11 +67,12 @@ inline constexpr std::string_view REMOTE_PDF_CERTIFICATE_CHANGE =
 
 void prune_expired_remote_tokens(RemoteTokenRegistry& registry);
 
-// Both forget expired grants first.
+// Forgets expired grants first.
 std::vector<TokenCertificateEntry> snapshot_remote_tokens(RemoteTokenRegistry& registry);
-std::vector<TokenCertificateEntry> remote_tokens_for_origin(RemoteTokenRegistry& registry,
-                                                            std::string_view origin,
-                                                            std::uint32_t signature_count);
+
+// Looks at this one only: its holder may share hundreds, each as large as it likes.
+bool remote_token_is_granted(RemoteTokenRegistry& registry, std::string_view origin,
+                             std::uint32_t signature_count, const std::string& token_id);
 
 struct RemoteGrant {
   std::shared_ptr<HolderSession> session;

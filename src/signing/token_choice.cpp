@@ -103,9 +103,8 @@ Task<Result<std::vector<TokenCertificateEntry>>> refresh_token_list(SigningServi
 
 bool shared_token_is_granted(SigningService& service, std::string_view origin, std::uint32_t signature_count,
                              std::string_view token_id) {
-  if (!service.remote_tokens) return false;
-  const auto granted = remote_tokens_for_origin(*service.remote_tokens, origin, signature_count);
-  return std::ranges::find(granted, token_id, &TokenCertificateEntry::token_id) != granted.end();
+  return service.remote_tokens &&
+         remote_token_is_granted(*service.remote_tokens, origin, signature_count, std::string(token_id));
 }
 
 bool token_is_eligible(SigningService& service, std::string_view origin, std::uint32_t signature_count,

@@ -246,6 +246,23 @@ TEST_F(TokenReadersTest, are_waited_for_while_they_are_silent_when_nobody_else_h
   EXPECT_THAT(list(), ElementsAre("A", "B"));
 }
 
+// The person sees that a token is missing, and looks again. A card in the wrong way round is missed by
+// nobody, however often a page wants the list.
+TEST_F(TokenReadersTest, are_found_when_they_wake_late_and_left_alone_when_they_never_do) {
+  constexpr int FOR_GOOD = 1'000'000;
+  their_card.oversleep(FOR_GOOD);
+  their_card.reset();
+  ASSERT_TRUE(testing::wait_until([&] {
+    EXPECT_THAT(surveyed(), ElementsAre("A"));
+    return readers.connections("theirs") == 10;
+  }));
+  for (int i = 0; i < 100; ++i) EXPECT_THAT(list(), ElementsAre("A"));
+  EXPECT_LE(readers.connections("theirs"), 17);
+
+  their_card.oversleep(0);
+  EXPECT_TRUE(testing::wait_until([&] { return list().size() == 2; }));
+}
+
 TEST_F(TokenReadersTest, take_one_thread_however_many_ask) {
   readers.let("theirs", OtherProgram::in_transaction);
   std::vector<TaskHandle> listings(200);

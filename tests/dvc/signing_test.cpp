@@ -1,8 +1,22 @@
+#include <fcntl.h>
 #include <fmt/format.h>
 
 #include "integrations/dvc/tax_codes.hpp"
 #include "tests/dvc/dvc_test.hpp"
+#include "tests/support/waiting.hpp"
 #include "tests/support/workbench.hpp"
+
+// An office share that removes the old file and then refuses to give its name to the new one.
+namespace {
+std::function<bool()> share_refuses;
+}
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+  if (!share_refuses || !share_refuses()) return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+  ::unlink(to);
+  errno = EACCES;
+  return -1;
+}
 
 namespace vezuz_izev::testing {
 namespace {
@@ -154,6 +168,21 @@ TEST_F(TaxPortal, does_not_overwrite_what_was_edited_while_the_person_was_asked)
   EXPECT_EQ(page.ask(signing()),
             failed(SIGN, "cannot update local XML file: the file was changed while it was being signed"));
   EXPECT_EQ(read(file), "<R><D>2</D><S/></R>");
+}
+
+TEST_F(TaxPortal, tells_where_the_signed_declaration_is_also_when_the_page_has_left) {
+  write(file, "<R><D/><S/></R>");
+  share_refuses = [&, refusals = 0]() mutable {
+    page.leave();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // until that is known
+    return ++refusals <= 2;
+  };
+  page.send(signing());
+  EXPECT_TRUE(wait_until([&] { return !user->errors().empty(); }, std::chrono::seconds(20)));
+  share_refuses = nullptr;
+  EXPECT_THAT(user->errors(),
+              ::testing::ElementsAre(::testing::ContainsRegex(
+                  "^Dịch vụ công Thuế: cannot update local XML file: .*; the signed document is /")));
 }
 
 TEST(TaxCodes, are_found_in_a_document_and_compared_with_a_certificate) {

@@ -89,8 +89,8 @@ class PlayedRequester : public PlayedPeer {
   }
 
   // Returns when the holder has taken it.
-  void announce_silence() {
-    say(RequesterBusy{session_id, holder.time + 150});
+  void announce_silence(UnixSeconds until) {
+    say(RequesterBusy{session_id, until});
     share_another_token(new_uuid());
     hear<TokenSnapshot>();
   }
@@ -252,16 +252,29 @@ TEST_F(PlayedRequester, resumes_only_with_the_sessions_key_and_is_not_busy_for_e
   EXPECT_EQ(holder.next<Ended>().text, "requester gửi trạng thái busy không hợp lệ");
 }
 
+// The holder's machine stood still, and takes the message when all that is over.
+TEST_F(PlayedRequester, is_no_longer_busy_once_its_time_has_passed) {
+  begin();
+  for (const UnixSeconds until : {holder.time - 1, std::numeric_limits<UnixSeconds>::min()}) {
+    announce_silence(until);
+    holder.link_time += 45;
+    holder.next<Reconnecting>();
+    answer_resume_with(session_key);
+    hear<SessionResumed>();
+    hear<TokenSnapshot>();
+  }
+}
+
 TEST_F(PlayedRequester, may_be_silent_for_as_long_as_it_has_said) {
   begin();
-  announce_silence();
+  announce_silence(holder.time + 150);
   holder.link_time += 150;
   holder.next<Reconnecting>();
   answer_resume_with(session_key);
   hear<SessionResumed>();
   hear<TokenSnapshot>();
 
-  announce_silence();
+  announce_silence(holder.time + 150);
   const SteadyTime before = link->last_heard();
   ++requester.link_time;
   holder.link_time += 149;

@@ -53,7 +53,9 @@ struct Machine : SigningSetup {
     return snapshot_remote_tokens(*service->remote_tokens);
   }
   bool can_sign_remotely() const {
-    return !remote_tokens_for_origin(*service->remote_tokens, SHARED_ORIGIN, 1).empty();
+    return std::ranges::any_of(borrowed_tokens(), [this](const TokenCertificateEntry& token) {
+      return shared_token_is_granted(*service, SHARED_ORIGIN, 1, token.token_id);
+    });
   }
   std::vector<SharedMachineRow> shared_machines() const {
     return state->board.shared_machines(service->clock());

@@ -9,9 +9,9 @@
 namespace vezuz_izev::dvc {
 namespace {
 
-// Nobody is told of a request whose page has gone.
+// Also when the page has gone: the person's declaration may now lie where only this tells.
 void notify(PageSession& page, std::string_view message) {
-  if (!page.has_left()) page.service().ui->notify_error(fmt::format("Dịch vụ công Thuế: {}", message));
+  page.service().ui->notify_error(fmt::format("Dịch vụ công Thuế: {}", message));
 }
 
 Reply report_failure(PageSession& page, const TaxPortalFailure& failure) {
@@ -37,7 +37,8 @@ struct Commands {
   Task<Result<std::string>> operator()(ChooseDeclaration) {
     const auto chosen = co_await page.keeping_frames(
         choose_local_file(page.service(), FileChooserMode::xml_document, page.cancellation()));
-    if (!chosen) notify(page, fmt::format("không thể mở hộp thoại chọn tệp ({})", chosen.error().message));
+    if (!chosen && !page.has_left())
+      notify(page, fmt::format("không thể mở hộp thoại chọn tệp ({})", chosen.error().message));
     co_return tax_portal_file_reply(chosen.value_or(std::nullopt));
   }
 
@@ -63,8 +64,10 @@ Task<Reply> dispatch_tax_portal_request(UploadLimits limits, PageSession& page, 
   page.running_command = std::visit([](const auto& known) { return known.CODE; }, *command);
   Commands commands{page, limits};
   auto reply = co_await std::visit(commands, std::move(*command));
-  if (!reply) co_return report_failure(page, {page.running_command, reply.error().message});
-  co_return std::move(*reply);
+  if (reply) co_return std::move(*reply);
+  const bool page_left_first = reply.error().code == website_disconnected_error().code;
+  if (page_left_first) co_return std::nullopt;
+  co_return report_failure(page, {page.running_command, reply.error().message});
 }
 
 Reply refuse_binary_frame(PageSession& page, std::string_view) {

@@ -96,12 +96,13 @@ class HolderSession {
     co_return co_await send_new_snapshot();
   }
 
-  // Ours answers pings while its person is asked; others may not.
+  // Ours answers pings while its person is asked; others may not. When this machine has stood still, that
+  // time may have passed: then the requester has no more than the usual one.
   Result<> take(const RequesterBusy& busy) {
     const UnixSeconds time = unix_seconds(grant_.clock());
-    if (busy.session_id != grant_.session_id || busy.until < time || busy.until > time + LONGEST_BUSY)
+    if (busy.session_id != grant_.session_id || busy.until > time + LONGEST_BUSY)
       return failure(SESSION_FAILED, "requester gửi trạng thái busy không hợp lệ");
-    link_->expect_silence(std::chrono::seconds(busy.until - time));
+    link_->expect_silence(std::chrono::seconds(std::max(busy.until, time) - time));
     return {};
   }
 
