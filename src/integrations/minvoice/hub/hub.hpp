@@ -28,6 +28,7 @@ struct HubCall {
   HubInvocation invocation;
   bool names_our_method;  // else it asks for another hub or method
   std::string origin;     // canonical
+  std::string page;       // its connection's token
 
   // A UUID under which the page uses each invocation id once: its token, and a new one after each reconnect
   // of its socket, when it counts from zero again.

@@ -21,8 +21,9 @@ Task<> dispatch(HubPage page, HubInvocation invocation, std::shared_ptr<Cancella
   const HubDialect& dialect = page.hub->dialect;
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
-  std::string answer = co_await page.hub->handler(
-      {std::move(invocation), is_ours, page.origin, page.numbering, std::move(page_gone)});
+  std::string answer =
+      co_await page.hub->handler({std::move(invocation), is_ours, page.origin, page.connection->token,
+                                  page.numbering, std::move(page_gone)});
   page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
 }
 
@@ -33,9 +34,11 @@ std::string HubState::register_connection(std::string site) {
   const bool is_strangers = connection->is_strangers();
   std::lock_guard lock(mutex_);
   for (const auto& other : connections_)
-    if (!is_strangers && other->site == connection->site) other->site_has_opened_anew();
+    if (!is_strangers && other->site == connection->site) other->site_has_opened_another();
   if (std::ranges::count(connections_, is_strangers, &HubConnection::is_strangers) == HUB_CONNECTION_CAPACITY)
-    connections_.erase(std::ranges::find(connections_, is_strangers, &HubConnection::is_strangers));
+    connections_.erase(std::ranges::min_element(connections_, {}, [&](const auto& other) {
+      return std::pair(other->is_strangers() != is_strangers, other->is_expected());
+    }));
   connections_.push_back(connection);
   return connection->token;
 }

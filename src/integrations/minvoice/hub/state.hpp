@@ -21,8 +21,8 @@ class HubState {
   const HubHandler handler;
   const HubTimes times;
 
-  // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind makes room;
-  // whoever still holds its connection goes on with it.
+  // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind makes room,
+  // and first one that nobody expects; whoever still holds its connection goes on with it.
   std::string register_connection(std::string site);
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);

@@ -110,8 +110,8 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                 .origin = call.origin,
                 .client_request_id = build_client_request_id("minvoice-net", call),
                 .cancellation = call.cancellation};
-  if (name == TOKEN_INFO)
-    co_return reply_to(co_await at_work->answer({name}, std::move(caller), handle_token_info));
+  if (name == TOKEN_INFO)  // two pages may be of two companies
+    co_return reply_to(co_await at_work->answer({name, call.page}, std::move(caller), handle_token_info));
 
   const DocumentKind* document = find_document_kind(name);
   auto ids = document_ids(command, document);
