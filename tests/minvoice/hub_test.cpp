@@ -26,7 +26,7 @@ constexpr std::string_view UNKNOWN =
     R"(400 {"error":"D-Erazado SignalR connectionToken was not issued by negotiate"})";
 
 // A hub that answers with the method's name; for "wait" only when it may, or when the page has gone. With
-// "agree" the person agrees to the page, and "who" tells whether somebody has.
+// "order" the person orders something, with "agree" agrees to the page, and "who" tells whether somebody has.
 class Hub : public ::testing::Test {
  protected:
   explicit Hub(HubTimes times = {}) : hub(runtime, rules(times)) {}
@@ -43,6 +43,7 @@ class Hub : public ::testing::Test {
       ++given_up;
       co_return "cancelled";
     }
+    if (call.invocation.method == "order") call.person_is_here();
     const auto executor = co_await asio::this_coro::executor;
     if (call.invocation.method == "agree") trust(executor);
     if (call.invocation.method == "who") co_return is_trusted(executor) ? "known" : "stranger";
@@ -62,8 +63,10 @@ class Hub : public ::testing::Test {
                fmt::format(R"(data=%7B"H":"EchoHub","M":"{}","I":7%7D)", method));
   }
   Page open(std::string_view route) { return hub.open(at(route, "&transport=WEBSOCKETS"), ALLOWED); }
-  void site_opens_another(std::string_view site = ALLOWED.first("origin").value()) const {
-    negotiate(hub, {{"Origin", std::string(site)}});
+  void order_at_another_page(std::string_view site = ALLOWED.first("origin").value()) const {
+    const HttpHeaders origin{{"Origin", std::string(site)}};
+    const std::string order = R"(data={"H":"h","M":"order"})";
+    hub.request("POST", "/signalr/send?connectionToken=" + negotiate(hub, origin), origin, order);
   }
   RawClient begin_poll() const {
     RawClient client(hub.port());
@@ -221,45 +224,47 @@ TEST_F(QuickHub, gives_up_the_call_of_a_page_that_stays_away_and_no_later_one) {
   EXPECT_TRUE(testing::wait_until([&] { return again.next().contains(R"(["wait"])"); }));
 }
 
-TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_its_site_opens_another) {
+TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_the_person_orders_at_another) {
   Page page = open("connect");
   page.next();
   page.ask(R"({"H":"h","M":"wait"})");
   page.leave();
   std::this_thread::sleep_for(100ms);
-  site_opens_another("https://b.shop.example");
+  order_at_another_page("https://b.shop.example");
   EXPECT_EQ(given_up, 0);
   EXPECT_TRUE(testing::wait_until([&] {
-    site_opens_another();
+    order_at_another_page();
     return given_up == 1;
   }));
 
   ask("GET", at("poll"));
   ask("GET", at("poll"));
   send("wait");
-  site_opens_another();  // between two polls
+  order_at_another_page();  // between two polls
   std::this_thread::sleep_for(100ms);
   EXPECT_EQ(given_up, 1);
   begin_poll().stop_sending().read("", 20s);
-  site_opens_another();
+  order_at_another_page();
   EXPECT_TRUE(testing::wait_until([&] { return given_up == 2; }));
 }
 
-TEST_F(PatientHub, has_a_page_that_waits_come_again_when_its_site_opens_another_and_keeps_its_place) {
+TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_another_and_keeps_its_place) {
   Page page = open("connect");
   page.next();
-  site_opens_another();  // while it waits for nothing
+  order_at_another_page();  // while it waits for nothing
   page.ask(R"({"H":"h","M":"wait"})");
-  for (int opened = 0; opened < 300; ++opened) site_opens_another();
+  send("order");
+  EXPECT_THAT(page.next(), HasSubstr(R"(["order"])"));
+  order_at_another_page();
   EXPECT_EQ(page.next(), "peer_closed");
 
   RawClient poll = begin_poll();
   EXPECT_EQ(poll.read("", 100ms), "");
-  site_opens_another();
+  order_at_another_page();
   EXPECT_THAT(poll.read("", 20s), EndsWith(R"("M":[],"S":1})"));
 
+  for (int ordered = 0; ordered < 300; ++ordered) order_at_another_page();
   may_answer.fire();
-  for (int opened = 0; opened < 300; ++opened) site_opens_another();
   Page again = open("reconnect");
   again.next();
   EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
@@ -268,7 +273,7 @@ TEST_F(PatientHub, has_a_page_that_waits_come_again_when_its_site_opens_another_
 TEST_F(QuickHub, gives_up_the_call_of_a_page_that_does_not_come_again) {
   Page frozen = open("connect");
   frozen.ask(R"({"H":"h","M":"wait"})");
-  site_opens_another();
+  order_at_another_page();
   EXPECT_TRUE(testing::wait_until([&] { return given_up == 1; }));
 }
 

@@ -58,7 +58,7 @@ void HubConnection::page_has_gone() {
   if (const auto gone = gone_.lock()) gone->fire();
 }
 
-void HubConnection::site_has_opened_another() {
+void HubConnection::person_is_elsewhere() {
   std::lock_guard lock(mutex_);
   const auto gone = gone_.lock();
   if (!gone) return;
@@ -66,9 +66,9 @@ void HubConnection::site_has_opened_another() {
   std::exchange(recall_, std::make_shared<Event>())->fire();
 }
 
-bool HubConnection::is_expected() {
+bool HubConnection::awaits_answer() const {
   std::lock_guard lock(mutex_);
-  return !gone_.expired() || (absence_ && !absence_->finished().fired());
+  return !gone_.expired();
 }
 
 void HubConnection::count(const std::string& text) {

@@ -40,12 +40,12 @@ class HubConnection {
   std::shared_ptr<CancellationSignal> signal_for_call(const asio::any_io_executor& executor);
   void page_has_gone();
 
-  // Browsers close a page's connections before they load it again, and may keep those of one that they have
-  // frozen for "Back". So one that hung up has gone, and one that waits for an answer has to come again.
-  void site_has_opened_another();
+  // The person orders at another page of the site. So one that has hung up has gone. And since browsers keep
+  // a page that was left frozen for "Back", with its connections, one that waits for an answer has to come
+  // again.
+  void person_is_elsewhere();
 
-  // Whoever waits for an answer, or has left just now, will want to find its place again.
-  bool is_expected();
+  bool awaits_answer() const;
 
   // While megabytes wait for all pages together, one that lets its messages pile up loses the oldest.
   void queue_hub_message(std::string text);

@@ -126,6 +126,7 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                          .invoice_ids = std::move(*ids),
                          .serial_number = command.serial_number.value_or(""),
                          .tax_code = command.tax_code};
+  call.person_is_here();
   std::vector<std::string> documents = job.invoice_ids;
   std::ranges::sort(documents);  // a list that was sorted anew orders the same
   const JsonArray all{name, documents, job.serial_number, job.tax_code};

@@ -12,8 +12,8 @@
 namespace vezuz_izev::minvoice {
 namespace {
 
-// The next order of the same documents waits for it, and whoever hears of the failure does too.
-constexpr auto LONGEST_CLEAN_UP = std::chrono::seconds(5);
+// The next order of the same documents waits for it, and would lose them to one that goes on at the service.
+constexpr auto LONGEST_CLEAN_UP = std::chrono::seconds(8);
 
 using Prepared = std::vector<PreparedInvoiceSignature>;
 
