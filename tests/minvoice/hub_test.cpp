@@ -63,10 +63,10 @@ class Hub : public ::testing::Test {
                fmt::format(R"(data=%7B"H":"EchoHub","M":"{}","I":7%7D)", method));
   }
   Page open(std::string_view route) { return hub.open(at(route, "&transport=WEBSOCKETS"), ALLOWED); }
-  void order_at_another_page(std::string_view site = ALLOWED.first("origin").value()) const {
-    const HttpHeaders origin{{"Origin", std::string(site)}};
-    const std::string order = R"(data={"H":"h","M":"order"})";
-    hub.request("POST", "/signalr/send?connectionToken=" + negotiate(hub, origin), origin, order);
+  void order_at_another_page() const {
+    const std::string page = "?connectionToken=" + negotiate(hub, ALLOWED);
+    hub.request("POST", "/signalr/send" + page, ALLOWED, R"(data={"H":"h","M":"order"})");
+    hub.request("GET", "/signalr/poll" + page);  // until it is answered
   }
   RawClient begin_poll() const {
     RawClient client(hub.port());
@@ -224,30 +224,6 @@ TEST_F(QuickHub, gives_up_the_call_of_a_page_that_stays_away_and_no_later_one) {
   EXPECT_TRUE(testing::wait_until([&] { return again.next().contains(R"(["wait"])"); }));
 }
 
-TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_the_person_orders_at_another) {
-  Page page = open("connect");
-  page.next();
-  page.ask(R"({"H":"h","M":"wait"})");
-  page.leave();
-  std::this_thread::sleep_for(100ms);
-  order_at_another_page("https://b.shop.example");
-  EXPECT_EQ(given_up, 0);
-  EXPECT_TRUE(testing::wait_until([&] {
-    order_at_another_page();
-    return given_up == 1;
-  }));
-
-  ask("GET", at("poll"));
-  ask("GET", at("poll"));
-  send("wait");
-  order_at_another_page();  // between two polls
-  std::this_thread::sleep_for(100ms);
-  EXPECT_EQ(given_up, 1);
-  begin_poll().stop_sending().read("", 20s);
-  order_at_another_page();
-  EXPECT_TRUE(testing::wait_until([&] { return given_up == 2; }));
-}
-
 TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_another_and_keeps_its_place) {
   Page page = open("connect");
   page.next();
@@ -263,7 +239,7 @@ TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_an
   order_at_another_page();
   EXPECT_THAT(poll.read("", 20s), EndsWith(R"("M":[],"S":1})"));
 
-  for (int ordered = 0; ordered < 300; ++ordered) order_at_another_page();
+  for (int opened = 0; opened < 300; ++opened) negotiate(hub, ALLOWED);
   may_answer.fire();
   Page again = open("reconnect");
   again.next();

@@ -30,9 +30,7 @@ HubConnection::Visit::Visit(const asio::any_io_executor& executor, std::shared_p
 
 HubConnection::Visit::~Visit() {
   std::lock_guard lock(connection_->mutex_);
-  if (--connection_->visits_ > 0) return;
-  connection_->has_hung_up_ = ends_by_page && !recalled_->fired();
-  connection_->await_page(executor_);
+  if (--connection_->visits_ == 0) connection_->await_page(executor_);
 }
 
 void HubConnection::await_page(const asio::any_io_executor& executor) {
@@ -58,12 +56,9 @@ void HubConnection::page_has_gone() {
   if (const auto gone = gone_.lock()) gone->fire();
 }
 
-void HubConnection::person_is_elsewhere() {
+void HubConnection::recall() {
   std::lock_guard lock(mutex_);
-  const auto gone = gone_.lock();
-  if (!gone) return;
-  if (visits_ == 0 && has_hung_up_) gone->fire();
-  std::exchange(recall_, std::make_shared<Event>())->fire();
+  if (!gone_.expired()) std::exchange(recall_, std::make_shared<Event>())->fire();
 }
 
 bool HubConnection::awaits_answer() const {

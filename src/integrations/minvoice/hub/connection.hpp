@@ -24,10 +24,7 @@ class HubConnection {
     Visit(const Visit&) = delete;
     Visit& operator=(const Visit&) = delete;
 
-    // Fires when the visit has to end: a page that is there comes again.
-    Event& recalled() { return *recalled_; }
-
-    bool ends_by_page = true;  // else by an answer, and the page will ask again
+    Event& recalled() const { return *recalled_; }  // fires when the visit has to end
 
    private:
     const asio::any_io_executor executor_;
@@ -40,10 +37,9 @@ class HubConnection {
   std::shared_ptr<CancellationSignal> signal_for_call(const asio::any_io_executor& executor);
   void page_has_gone();
 
-  // The person orders at another page of the site. So one that has hung up has gone. And since browsers keep
-  // a page that was left frozen for "Back", with its connections, one that waits for an answer has to come
-  // again.
-  void person_is_elsewhere();
+  // Browsers keep a page that was left frozen for "Back", with its connections. So this ends those of a page
+  // that waits for an answer, and one that is there comes again.
+  void recall();
 
   bool awaits_answer() const;
 
@@ -72,8 +68,7 @@ class HubConnection {
   const Milliseconds absence_limit_;
   mutable std::mutex mutex_;
   std::size_t visits_ = 0;
-  bool has_hung_up_ = false;
-  std::weak_ptr<CancellationSignal> gone_;  // there while a call is in progress
+  std::weak_ptr<CancellationSignal> gone_;  // there while the page waits for an answer
   std::shared_ptr<Event> recall_ = std::make_shared<Event>();
   std::optional<TaskHandle> absence_;  // while nothing serves the page
   std::deque<std::string> queue_;

@@ -34,12 +34,12 @@ struct HubCall {
   // of its socket, when it counts from zero again.
   std::string numbering;
 
-  // Fires when the page has gone: it has said so, or stayed away, or hung up before the person ordered at
-  // another page of its site. A token's eviction does not say so, since another page can bring it about.
+  // Fires when the page has gone: it has said so, or stayed away. A token's eviction does not say so, since
+  // another page of the website can bring it about.
   std::shared_ptr<CancellationSignal> cancellation;
 
-  // To be called for what a person orders: the site's other pages then have to show that they are still
-  // there.
+  // To be called for what a person orders: other pages of the site that wait then have to show that they are
+  // still there.
   std::function<void()> person_is_here;
 };
 

@@ -84,10 +84,9 @@ Task<std::optional<std::string>> wait_for_message(HubConnection& connection, Mil
 }
 
 Task<HttpResponse> serve_long_poll(Hub hub, std::shared_ptr<HubConnection> connection, HttpRequest request) {
-  HubConnection::Visit visit(co_await asio::this_coro::executor, connection);
+  const HubConnection::Visit visit(co_await asio::this_coro::executor, connection);
   const auto message =
       co_await wait_for_message(*connection, hub->times.long_poll, *request.client_gone, visit.recalled());
-  visit.ends_by_page = request.client_gone->fired();
   if (!message) co_return hub_reply(request, 200, hub->init_message());
 
   HttpResponse reply = hub_reply(request, 200, *message);

@@ -78,7 +78,7 @@ class Session {
 
   const asio::any_io_executor executor_;
   const HubPage page_;
-  HubConnection::Visit visit_;
+  const HubConnection::Visit visit_;
   WebSocket socket_;
   std::optional<Deadline> keep_alive_;
 };

@@ -57,7 +57,7 @@ Result<std::shared_ptr<HubConnection>> HubState::check_connection_token(std::str
 void HubState::person_is_at(const HubPage& page) const {
   std::lock_guard lock(mutex_);
   for (const auto& other : connections_)
-    if (other->site == page.origin && other != page.connection) other->person_is_elsewhere();
+    if (other->site == page.origin && other != page.connection) other->recall();
 }
 
 void HubState::forget(const std::shared_ptr<HubConnection>& connection) {
