@@ -20,6 +20,10 @@ struct Caller {
   std::optional<std::string> preferred_token_id;
   std::optional<std::string> description;
   std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
+
+  // Told that the person has agreed, before a token gets the PIN. `cancellation` is looked at once more after
+  // it, so who decides here whether that may still fire decides for good.
+  std::function<void()> when_agreed = nullptr;
 };
 
 }  // namespace vezuz_izev

@@ -146,6 +146,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   if (!granted) co_return pass_on(granted);
   trust(co_await asio::this_coro::executor);
   if (auto moved = move_to_signing(call, request); !moved) co_return pass_on(moved);
+  if (call.when_agreed) call.when_agreed();
   if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   co_return Approval{std::move(*pin), timestamp};
 }

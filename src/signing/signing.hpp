@@ -18,8 +18,7 @@ Result<Sha256> decode_digest(std::string_view text);
 // For pages that still ask for SHA-1. Only a local token signs.
 Task<Result<SignedDigest>> sign_legacy_sha1_digest(Caller caller, Sha1 digest);
 
-// 1 to 256 digests with one PIN, for D-Erazado's verified origins. Only a local token signs. The report tells
-// of one outcome "approved": when the person has agreed.
+// 1 to 256 digests with one PIN, for D-Erazado's verified origins. Only a local token signs.
 Task<Result<BatchSignatureResult>> sign_sha1_digest_batch(Caller caller, std::vector<Sha1> digests,
                                                           StageReport report_stage = nullptr);
 

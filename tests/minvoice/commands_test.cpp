@@ -186,6 +186,41 @@ TEST_F(Commands, token_info_describes_the_certificate_that_the_person_chooses) {
       R"({"code":-1,"message":"local operator rejected certificate selection","errorName":null,"data":null})");
 }
 
+TEST_F(Commands, each_page_is_told_of_the_certificate_that_was_chosen_for_it) {
+  const auto identity = testing::make_identity({.common_name = "Công ty Hai", .serial_hex = "77"}, 1);
+  const auto second = setup.backend->plug_in(identity, "2");
+  setup.user->follow([](const ConfirmationRequest& dialog) {
+    return dialog.choices.empty() ? std::optional(testing::approval()) : std::nullopt;
+  });
+  InvoicePage other_page(hub);
+  page.command({{"CommandName", "TokenInfo"}});
+  ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  other_page.command({{"CommandName", "TokenInfo"}});
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3));
+  page.command({{"CommandName", "TokenInfo"}});
+  ASSERT_TRUE(setup.user->wait_for_dialogs(4)) << "who asks again sees the question again";
+  EXPECT_EQ(setup.user->open_dialogs(), 2);
+
+  setup.user->answer(setup.user->dialogs()[2].id, testing::choice_of(second.token_id));
+  setup.user->answer(setup.user->dialogs()[3].id, testing::choice_of(setup.token.token_id));
+  EXPECT_THAT(other_page.answer(), HasSubstr(R"("SerialNumber":"77")"));
+  for (int asked = 0; asked < 2; ++asked)
+    EXPECT_THAT(page.answer(), HasSubstr(setup.token.certificate_serial));
+}
+
+TEST_F(Commands, what_a_person_has_agreed_to_is_signed_though_its_page_goes_and_another_asks_again) {
+  InvoicePage other_page(old_hub, "https://a.d-erazado-com-vn.example");
+  setup.backend->when_signing = [&] {
+    old_hub.request("POST", "/signalr/abort?connectionToken=" + old_page.token);
+    other_page.invoke("invoicehub", "execCommand", {"ResetPassByTokenAPI", JsonObject{{"mst", "1"}}});
+    other_page.socket.next();
+    other_page.socket.next();  // its order is acknowledged
+  };
+  EXPECT_THAT(legacy(R"(["ResetPassByTokenAPI",{"mst":"1"}])"), HasSubstr("certSerial"));
+  EXPECT_THAT(other_page.answer(), HasSubstr("certSerial"));
+  EXPECT_EQ(std::ranges::count(setup.user->dialogs(), true, &ConfirmationRequest::pin_required), 1);
+}
+
 TEST_F(Commands, a_password_reset_signs_tax_code_and_account_as_they_are) {
   const auto certificate = Certificate::parse(setup.token.certificate_der).value();
   for (const char* payload :

@@ -26,7 +26,7 @@ constexpr std::string_view UNKNOWN =
     R"(400 {"error":"D-Erazado SignalR connectionToken was not issued by negotiate"})";
 
 // A hub that answers with the method's name; for "wait" only when it may, or when the page has gone. With
-// "agree" the person agrees to the page, and "who" tells whether somebody has.
+// "order" the person orders something, with "agree" agrees to the page, and "who" tells whether somebody has.
 class Hub : public ::testing::Test {
  protected:
   explicit Hub(HubTimes times = {}) : hub(runtime, rules(times)) {}
@@ -43,6 +43,7 @@ class Hub : public ::testing::Test {
       ++given_up;
       co_return "cancelled";
     }
+    if (call.invocation.method == "order") call.person_is_here();
     const auto executor = co_await asio::this_coro::executor;
     if (call.invocation.method == "agree") trust(executor);
     if (call.invocation.method == "who") co_return is_trusted(executor) ? "known" : "stranger";
@@ -62,6 +63,11 @@ class Hub : public ::testing::Test {
                fmt::format(R"(data=%7B"H":"EchoHub","M":"{}","I":7%7D)", method));
   }
   Page open(std::string_view route) { return hub.open(at(route, "&transport=WEBSOCKETS"), ALLOWED); }
+  void order_at_another_page() const {
+    const std::string page = "?connectionToken=" + negotiate(hub, ALLOWED);
+    hub.request("POST", "/signalr/send" + page, ALLOWED, R"(data={"H":"h","M":"order"})");
+    hub.request("GET", "/signalr/poll" + page);  // until it is answered
+  }
   RawClient begin_poll() const {
     RawClient client(hub.port());
     client.send(fmt::format("GET {} HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n", at("poll")));
@@ -82,7 +88,7 @@ class QuickHub : public Hub {
 
 class PatientHub : public Hub {
  protected:
-  PatientHub() : Hub({.long_poll = 100ms, .absence = 1h}) {}
+  PatientHub() : Hub({.absence = 1h}) {}
 };
 
 TEST_F(Hub, negotiates_with_anybody_in_the_clients_own_words) {
@@ -218,31 +224,33 @@ TEST_F(QuickHub, gives_up_the_call_of_a_page_that_stays_away_and_no_later_one) {
   EXPECT_TRUE(testing::wait_until([&] { return again.next().contains(R"(["wait"])"); }));
 }
 
-TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_its_site_opens_anew) {
-  const auto opens_anew = [&](std::string_view site) { negotiate(hub, {{"Origin", std::string(site)}}); };
-  const std::string same(ALLOWED.first("origin").value());
+TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_another_and_keeps_its_place) {
   Page page = open("connect");
   page.next();
+  order_at_another_page();  // while it waits for nothing
   page.ask(R"({"H":"h","M":"wait"})");
-  opens_anew(same);  // in another tab
-  page.leave();
-  std::this_thread::sleep_for(100ms);
-  opens_anew("https://b.shop.example");
-  EXPECT_EQ(given_up, 0);
-  EXPECT_TRUE(testing::wait_until([&] {
-    opens_anew(same);
-    return given_up == 1;
-  }));
+  send("order");
+  EXPECT_THAT(page.next(), HasSubstr(R"(["order"])"));
+  order_at_another_page();
+  EXPECT_EQ(page.next(), "peer_closed");
 
-  ask("GET", at("poll"));
-  ask("GET", at("poll"));
-  send("wait");
-  opens_anew(same);  // between two polls
-  std::this_thread::sleep_for(100ms);
-  EXPECT_EQ(given_up, 1);
-  begin_poll().stop_sending().read("", 20s);
-  opens_anew(same);
-  EXPECT_TRUE(testing::wait_until([&] { return given_up == 2; }));
+  RawClient poll = begin_poll();
+  EXPECT_EQ(poll.read("", 100ms), "");
+  order_at_another_page();
+  EXPECT_THAT(poll.read("", 20s), EndsWith(R"("M":[],"S":1})"));
+
+  for (int opened = 0; opened < 300; ++opened) negotiate(hub, ALLOWED);
+  may_answer.fire();
+  Page again = open("reconnect");
+  again.next();
+  EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
+}
+
+TEST_F(QuickHub, gives_up_the_call_of_a_page_that_does_not_come_again) {
+  Page frozen = open("connect");
+  frozen.ask(R"({"H":"h","M":"wait"})");
+  order_at_another_page();
+  EXPECT_TRUE(testing::wait_until([&] { return given_up == 1; }));
 }
 
 TEST_F(Hub, remembers_on_a_socket_that_the_person_has_agreed_and_not_on_a_shared_connection) {
@@ -298,12 +306,12 @@ TEST_F(Hub, strangers_push_out_one_another_and_nobody_else) {
 TEST_F(Hub, cancels_a_call_at_an_abort_but_not_when_its_token_is_evicted) {
   Page evicted = open("connect");
   evicted.next();
-  evicted.ask(R"({"H":"h","M":"wait"})");
   const std::string second = negotiate(hub, ALLOWED);
   for (int issued = 2; issued < 256; ++issued) negotiate(hub, ALLOWED);
   EXPECT_THAT(ask("GET", at("connect")), HasSubstr("200 "));
   negotiate(hub, ALLOWED);
   EXPECT_EQ(ask("GET", at("connect")), UNKNOWN);
+  evicted.ask(R"({"H":"h","M":"wait"})");
 
   Page aborted = hub.open("/signalr/connect?transport=webSockets&connectionToken=" + second, ALLOWED);
   aborted.next();

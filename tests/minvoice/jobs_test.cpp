@@ -304,28 +304,46 @@ TEST_F(Jobs, the_password_goes_only_to_an_allowed_host_that_proves_its_name) {
   EXPECT_EQ(run(TWO_INVOICES), "D-Erazado credentials are required for this signing command");
 }
 
-TEST_F(Jobs, an_order_that_is_sent_again_meanwhile_gets_the_first_ones_answer) {
+TEST_F(Jobs, an_order_takes_the_place_of_an_equal_one_that_nobody_has_agreed_to) {
   leave_pin_dialogs_open();
   InvoicePage second_tab(hub);
   page.command(TWO_INVOICES);
   ASSERT_TRUE(setup.user->wait_for_dialogs(2));
-  page.command(TWO_INVOICES);
-  JsonObject sorted_anew = TWO_INVOICES;
-  sorted_anew.add("InvoiceIdArray", std::vector{SECOND, FIRST});
-  second_tab.command(sorted_anew);
   page.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
-  ASSERT_TRUE(setup.user->wait_for_dialogs(3)) << "another order has a dialog of its own";
-  EXPECT_THAT(setup.user->dialogs().back().content.value(), HasSubstr("SignSS04"));
-  setup.user->answer(setup.user->dialogs().back().id, refusal());
-  EXPECT_THAT(page.answer(), HasSubstr("rejected"));
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3));
 
-  setup.user->answer(setup.user->dialogs()[1].id, approval(SigningSetup::PIN));
-  EXPECT_THAT(page.answer() + page.answer() + second_tab.answer(),
-              ContainsRegex("Successful.*Successful.*Successful"));
+  service->answer_next(DOWNLOAD, {.body = invoice_zip({FIRST, SECOND}, 7)});  // corrected
+  second_tab.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(4));
+  EXPECT_THAT(setup.user->dismissed(), ElementsAre(setup.user->dialogs()[1].id));
+  const auto routes = service->routes_asked();
+  EXPECT_THAT(std::vector(routes.end() - 6, routes.end()),
+              ElementsAre(DELETE, LOGIN, "abp/application-configuration", TENANT, DETAIL, DOWNLOAD));
+
+  setup.user->answer(setup.user->dialogs().back().id, approval(SigningSetup::PIN));
+  EXPECT_THAT(page.answer() + second_tab.answer(), ContainsRegex("Successful.*Successful"));
+  EXPECT_EQ(asked(UPLOAD), 1);
+  EXPECT_THAT(service->last_upload()[FIRST + ".xml"], HasSubstr("<STT>7</STT>"));
+}
+
+TEST_F(Jobs, whoever_orders_what_is_being_uploaded_hears_how_it_went_well_and_not_that_it_failed) {
+  InvoicePage second_tab(hub);
+  JsonObject order = TWO_INVOICES;
+  const auto order_again = [&] {
+    second_tab.command(order);
+    while (!second_tab.socket.next().contains(R"("I":)")) continue;  // until it is acknowledged
+  };
+  order.add("InvoiceIdArray", std::vector{SECOND, FIRST});  // the list was sorted anew
+  service->meanwhile(UPLOAD, order_again);
+  EXPECT_THAT(page.ask(TWO_INVOICES) + second_tab.answer(), ContainsRegex("Successful.*Successful"));
   EXPECT_EQ(asked(UPLOAD), 1);
 
-  page.command(TWO_INVOICES);
-  EXPECT_TRUE(setup.user->wait_for_dialogs(4)) << "the first order has ended";
+  order = TWO_INVOICES;
+  service->meanwhile(UPLOAD, order_again);
+  service->answer_next(UPLOAD, {.status = 500});
+  EXPECT_THAT(page.ask(TWO_INVOICES), HasSubstr("upload failed"));
+  EXPECT_THAT(second_tab.answer(), HasSubstr("Successful"));
+  EXPECT_EQ(asked(UPLOAD), 3);
 }
 
 TEST_F(Jobs, an_order_goes_with_its_page_until_it_has_its_pin) {

@@ -187,15 +187,25 @@ std::string negotiate(const Listener& hub, HttpHeaders headers) {
   return text_at(parse_json(reply.body).value(), {"ConnectionToken"});
 }
 
+namespace {
+
+Page enter(Listener& hub, std::string_view route, const std::string& token, HttpHeaders origin) {
+  return hub.open(fmt::format("/signalr/{}?transport=webSockets&connectionToken={}", route, token),
+                  std::move(origin));
+}
+
+}  // namespace
+
 InvoicePage::InvoicePage(Listener& hub, std::string origin)
     : token(negotiate(hub, {{"Origin", origin}})),
-      socket(hub.open("/signalr/connect?transport=webSockets&connectionToken=" + token,
-                      {{"Origin", std::move(origin)}})),
+      socket(enter(hub, "connect", token, {{"Origin", origin}})),
       browser_info{{"Cookie", "theme=dark; __tenant=t1"},
                    {"UserAgent", " Mozilla/5.0 "},
                    {"LinkApi", fmt::format("https://{}/api/app/", InvoiceService::HOST)},
                    {"UserName", "kế toán"},
-                   {"Pass", PASSWORD}} {}
+                   {"Pass", PASSWORD}},
+      hub_(hub),
+      origin_{{"Origin", std::move(origin)}} {}
 
 void InvoicePage::invoke(std::string_view hub, std::string_view method, JsonArray arguments) {
   socket.send(
@@ -210,8 +220,9 @@ void InvoicePage::command(JsonObject plug_command) {
 
 std::string InvoicePage::answer() {
   while (true) {
-    const Json frame = socket.reply();
-    const Json* calls = frame.find("M");
+    const auto frame = parse_json(socket.next());
+    if (!frame) socket = enter(hub_, "reconnect", token, origin_);
+    const Json* calls = frame ? frame->find("M") : nullptr;
     if (calls && !calls->array()->empty()) return *calls->array()->front().find("A")->array()->front().text();
   }
 }

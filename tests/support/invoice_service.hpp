@@ -57,7 +57,7 @@ class InvoiceService {
   StandIn host_;
 };
 
-// A page with a socket to a hub.
+// A page with a socket to a hub. When the hub ends it, the page comes again for its answer.
 class InvoicePage {
  public:
   static constexpr std::string_view PASSWORD = "mật \"khẩu\" 123";
@@ -74,6 +74,8 @@ class InvoicePage {
   JsonObject browser_info;
 
  private:
+  Listener& hub_;
+  const HttpHeaders origin_;
   int invocations_ = 0;
 };
 

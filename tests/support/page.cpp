@@ -36,22 +36,22 @@ HttpResponse read_response(RawClient& client) {
 }  // namespace
 
 void Page::send(std::string text) {
-  runtime_.run(socket_->send(std::move(text))).value();
+  runtime_->run(socket_->send(std::move(text))).value();
 }
 
 void Page::send_binary(std::string bytes) {
-  runtime_.run(socket_->send(WebSocketMessage{std::move(bytes), false})).value();
+  runtime_->run(socket_->send(WebSocketMessage{std::move(bytes), false})).value();
 }
 
 std::string Page::next() {
-  auto message = runtime_.run(with_limit(PATIENCE, socket_->receive()));
+  auto message = runtime_->run(with_limit(PATIENCE, socket_->receive()));
   if (!message) return "silence";
   return *message ? std::move((*message)->data) : message->error().code;
 }
 
 std::string Page::ask(std::string text) {
   // A message above the limit may be cut off while it is being sent; `next` tells.
-  std::ignore = runtime_.run(socket_->send(std::move(text)));
+  std::ignore = runtime_->run(socket_->send(std::move(text)));
   return next();
 }
 

@@ -16,7 +16,7 @@ namespace vezuz_izev::testing {
 // One open WebSocket. Letting go of it is a page that leaves.
 class Page {
  public:
-  Page(Runtime& runtime, WebSocket socket) : runtime_(runtime), socket_(std::move(socket)) {}
+  Page(Runtime& runtime, WebSocket socket) : runtime_(&runtime), socket_(std::move(socket)) {}
 
   void send(std::string text);
   void send_binary(std::string bytes);
@@ -30,7 +30,7 @@ class Page {
   void leave() { socket_.reset(); }
 
  private:
-  Runtime& runtime_;
+  Runtime* runtime_;
   std::optional<WebSocket> socket_;
 };
 

@@ -8,9 +8,9 @@ constexpr std::size_t BYTES_OF_ALL_QUEUES = 16 << 20;
 constexpr std::size_t BYTES_OF_ANY_QUEUE = 16 << 10;  // whatever the others hold
 std::atomic<std::size_t> bytes_of_all_queues = 0;
 
-Task<> fire_after(Milliseconds limit, std::shared_ptr<CancellationSignal> signal) {
+Task<> fire_after(Milliseconds limit, std::weak_ptr<CancellationSignal> signal) {
   co_await sleep_for(limit);
-  signal->fire();
+  if (const auto wanted = signal.lock()) wanted->fire();
 }
 
 }  // namespace
@@ -23,15 +23,14 @@ HubConnection::~HubConnection() {
 HubConnection::Visit::Visit(const asio::any_io_executor& executor, std::shared_ptr<HubConnection> connection)
     : executor_(executor), connection_(std::move(connection)) {
   std::lock_guard lock(connection_->mutex_);
+  recalled_ = connection_->recall_;
   ++connection_->visits_;
   connection_->stop_awaiting();
 }
 
 HubConnection::Visit::~Visit() {
   std::lock_guard lock(connection_->mutex_);
-  if (--connection_->visits_ > 0) return;
-  connection_->has_hung_up_ = ends_by_page;
-  connection_->await_page(executor_);
+  if (--connection_->visits_ == 0) connection_->await_page(executor_);
 }
 
 void HubConnection::await_page(const asio::any_io_executor& executor) {
@@ -46,19 +45,25 @@ void HubConnection::stop_awaiting() {
 
 std::shared_ptr<CancellationSignal> HubConnection::signal_for_call(const asio::any_io_executor& executor) {
   std::lock_guard lock(mutex_);
-  if (gone_->fired()) gone_ = std::make_shared<CancellationSignal>();
+  auto gone = gone_.lock();
+  if (!gone || gone->fired()) gone_ = gone = std::make_shared<CancellationSignal>();
   if (visits_ == 0) await_page(executor);
-  return gone_;
+  return gone;
 }
 
 void HubConnection::page_has_gone() {
   std::lock_guard lock(mutex_);
-  gone_->fire();
+  if (const auto gone = gone_.lock()) gone->fire();
 }
 
-void HubConnection::site_has_opened_anew() {
+void HubConnection::recall() {
   std::lock_guard lock(mutex_);
-  if (visits_ == 0 && has_hung_up_) gone_->fire();
+  if (!gone_.expired()) std::exchange(recall_, std::make_shared<Event>())->fire();
+}
+
+bool HubConnection::awaits_answer() const {
+  std::lock_guard lock(mutex_);
+  return !gone_.expired();
 }
 
 void HubConnection::count(const std::string& text) {

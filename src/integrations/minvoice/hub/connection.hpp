@@ -24,18 +24,24 @@ class HubConnection {
     Visit(const Visit&) = delete;
     Visit& operator=(const Visit&) = delete;
 
-    bool ends_by_page = true;  // else by an answer, and the page will ask again
+    Event& recalled() const { return *recalled_; }  // fires when the visit has to end
 
    private:
     const asio::any_io_executor executor_;
     const std::shared_ptr<HubConnection> connection_;
+    std::shared_ptr<Event> recalled_;
   };
 
-  // For a call that begins now: fires when the page has gone. One that comes back gets another signal for
-  // what it asks then.
+  // For a call that begins now, to be kept while the page waits for its answer: fires when the page has gone.
+  // One that comes back gets another signal for what it asks then.
   std::shared_ptr<CancellationSignal> signal_for_call(const asio::any_io_executor& executor);
   void page_has_gone();
-  void site_has_opened_anew();  // browsers close a page's connections before they load it again
+
+  // Browsers keep a page that was left frozen for "Back", with its connections. So this ends those of a page
+  // that waits for an answer, and one that is there comes again.
+  void recall();
+
+  bool awaits_answer() const;
 
   // While megabytes wait for all pages together, one that lets its messages pile up loses the oldest.
   void queue_hub_message(std::string text);
@@ -62,8 +68,8 @@ class HubConnection {
   const Milliseconds absence_limit_;
   mutable std::mutex mutex_;
   std::size_t visits_ = 0;
-  bool has_hung_up_ = false;
-  std::shared_ptr<CancellationSignal> gone_ = std::make_shared<CancellationSignal>();
+  std::weak_ptr<CancellationSignal> gone_;  // there while the page waits for an answer
+  std::shared_ptr<Event> recall_ = std::make_shared<Event>();
   std::optional<TaskHandle> absence_;  // while nothing serves the page
   std::deque<std::string> queue_;
   std::size_t bytes_ = 0;

@@ -19,23 +19,28 @@ struct HubTimes {
   Milliseconds keep_alive = std::chrono::seconds(20);
   Milliseconds long_poll = std::chrono::seconds(55);
 
-  // Without a socket or a poll for so long, a page has gone. One whose connection falters is back in about
-  // two seconds.
-  Milliseconds absence = std::chrono::seconds(5);
+  // Without a socket or a poll for so long, a page has gone. One whose socket was ended is back in two
+  // seconds, or three when its tab is hidden.
+  Milliseconds absence = Milliseconds(3500);
 };
 
 struct HubCall {
   HubInvocation invocation;
   bool names_our_method;  // else it asks for another hub or method
   std::string origin;     // canonical
+  std::string page;       // its connection's token
 
   // A UUID under which the page uses each invocation id once: its token, and a new one after each reconnect
   // of its socket, when it counts from zero again.
   std::string numbering;
 
-  // Fires when the page has gone: it has said so, or stayed away, or hung up before its site opened anew. A
-  // token's eviction does not say so, since another page of the website can bring it about.
+  // Fires when the page has gone: it has said so, or stayed away. A token's eviction does not say so, since
+  // another page of the website can bring it about.
   std::shared_ptr<CancellationSignal> cancellation;
+
+  // To be called for what a person orders: other pages of the site that wait then have to show that they are
+  // still there.
+  std::function<void()> person_is_here;
 };
 
 // Runs as a task of its own for each invocation. Its text is the callback's one argument.

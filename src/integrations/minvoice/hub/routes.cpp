@@ -71,21 +71,22 @@ HttpResponse open_session(const Hub& hub, std::shared_ptr<HubConnection> connect
 
 // A poll whose client has left takes nothing: the message is for its next one.
 Task<std::optional<std::string>> wait_for_message(HubConnection& connection, Milliseconds limit,
-                                                  Event& client_gone) {
+                                                  Event& client_gone, Event& recalled) {
   if (auto message = connection.take_hub_message()) co_return message;
   Deadline deadline(co_await asio::this_coro::executor, limit);
   while (true) {
     const auto wake = connection.wake();
-    if (co_await first_of(client_gone, *wake, deadline.passed()) == 0) co_return std::nullopt;
+    const std::size_t first = co_await first_of(client_gone, *wake, recalled, deadline.passed());
+    if (first == 0) co_return std::nullopt;
     auto [had_wake_up, message] = connection.answer_wake();
-    if (message || had_wake_up || deadline.passed().fired()) co_return std::move(message);
+    if (message || had_wake_up || first > 1) co_return std::move(message);
   }
 }
 
 Task<HttpResponse> serve_long_poll(Hub hub, std::shared_ptr<HubConnection> connection, HttpRequest request) {
-  HubConnection::Visit visit(co_await asio::this_coro::executor, connection);
-  const auto message = co_await wait_for_message(*connection, hub->times.long_poll, *request.client_gone);
-  visit.ends_by_page = request.client_gone->fired();
+  const HubConnection::Visit visit(co_await asio::this_coro::executor, connection);
+  const auto message =
+      co_await wait_for_message(*connection, hub->times.long_poll, *request.client_gone, visit.recalled());
   if (!message) co_return hub_reply(request, 200, hub->init_message());
 
   HttpResponse reply = hub_reply(request, 200, *message);

@@ -5,6 +5,8 @@
 namespace vezuz_izev::minvoice {
 namespace {
 
+constexpr std::uint16_t GOING_AWAY = 1001;
+
 std::string error_frame(std::string_view message) {
   return write_json(JsonObject{{"E", message}});
 }
@@ -14,7 +16,10 @@ std::string error_frame(std::string_view message) {
 class Session {
  public:
   Session(asio::any_io_executor executor, HubPage page, WebSocket socket)
-      : executor_(std::move(executor)), page_(std::move(page)), socket_(std::move(socket)) {}
+      : executor_(std::move(executor)),
+        page_(std::move(page)),
+        visit_(executor_, page_.connection),
+        socket_(std::move(socket)) {}
 
   Task<> run(SessionStart start) {
     HubState& hub = *page_.hub;
@@ -30,12 +35,17 @@ class Session {
     if (auto message = page_.connection->take_hub_message()) co_return co_await deliver(std::move(*message));
 
     const auto wake = page_.connection->wake();
-    const std::size_t first = co_await first_of(keep_alive_->passed(), socket_.arrival(), *wake);
+    const std::size_t first =
+        co_await first_of(keep_alive_->passed(), socket_.arrival(), *wake, visit_.recalled());
     if (first == 0) {
       set_keep_alive();
       co_return co_await send("{}");
     }
     if (first == 1) co_return co_await answer_frame();
+    if (first == 3) {
+      co_await socket_.close(GOING_AWAY, "");
+      co_return false;
+    }
     auto message = page_.connection->answer_wake().message;
     co_return !message || co_await deliver(std::move(*message));
   }
@@ -68,6 +78,7 @@ class Session {
 
   const asio::any_io_executor executor_;
   const HubPage page_;
+  const HubConnection::Visit visit_;
   WebSocket socket_;
   std::optional<Deadline> keep_alive_;
 };
@@ -77,7 +88,6 @@ class Session {
 Task<> run_minvoice_ws_session(HubPage page, SessionStart start, WebSocket socket) {
   if (start == SessionStart::resumed) page.numbering = new_uuid();
   const auto executor = co_await asio::this_coro::executor;
-  const HubConnection::Visit visit(executor, page.connection);
   Session session(executor, std::move(page), std::move(socket));
   co_await session.run(start);
 }

@@ -22,7 +22,8 @@ Task<> dispatch(HubPage page, HubInvocation invocation, std::shared_ptr<Cancella
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
   std::string answer = co_await page.hub->handler(
-      {std::move(invocation), is_ours, page.origin, page.numbering, std::move(page_gone)});
+      {std::move(invocation), is_ours, page.origin, page.connection->token, page.numbering,
+       std::move(page_gone), [page] { page.hub->person_is_at(page); }});
   page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
 }
 
@@ -32,10 +33,10 @@ std::string HubState::register_connection(std::string site) {
   const auto connection = std::make_shared<HubConnection>(new_uuid(), std::move(site), times.absence);
   const bool is_strangers = connection->is_strangers();
   std::lock_guard lock(mutex_);
-  for (const auto& other : connections_)
-    if (!is_strangers && other->site == connection->site) other->site_has_opened_anew();
   if (std::ranges::count(connections_, is_strangers, &HubConnection::is_strangers) == HUB_CONNECTION_CAPACITY)
-    connections_.erase(std::ranges::find(connections_, is_strangers, &HubConnection::is_strangers));
+    connections_.erase(std::ranges::min_element(connections_, {}, [&](const auto& other) {
+      return std::pair(other->is_strangers() != is_strangers, other->awaits_answer());
+    }));
   connections_.push_back(connection);
   return connection->token;
 }
@@ -51,6 +52,12 @@ Result<std::shared_ptr<HubConnection>> HubState::check_connection_token(std::str
     return failure("unknown_connection_token",
                    "D-Erazado SignalR connectionToken was not issued by negotiate");
   return *found;
+}
+
+void HubState::person_is_at(const HubPage& page) const {
+  std::lock_guard lock(mutex_);
+  for (const auto& other : connections_)
+    if (other->site == page.origin && other != page.connection) other->recall();
 }
 
 void HubState::forget(const std::shared_ptr<HubConnection>& connection) {

@@ -11,6 +11,8 @@ inline constexpr std::ptrdiff_t HUB_CONNECTION_CAPACITY = 256;
 // What an invocation may cost, from its reading to its answer; given back with the last copy.
 using CallRoom = std::shared_ptr<const void>;
 
+struct HubPage;
+
 // What the routes and sessions of one listener share. Safe from any thread.
 class HubState {
  public:
@@ -21,11 +23,12 @@ class HubState {
   const HubHandler handler;
   const HubTimes times;
 
-  // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind makes room;
-  // whoever still holds its connection goes on with it.
+  // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind that
+  // waits for no answer makes room; whoever still holds its connection goes on with it.
   std::string register_connection(std::string site);
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);
+  void person_is_at(const HubPage& page) const;
 
   // A call outlives the message that brought it, so the budget of messages does not cover it.
   Result<CallRoom> room_for_call(std::size_t message_size) const;

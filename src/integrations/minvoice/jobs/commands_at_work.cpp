@@ -1,66 +1,79 @@
 #include "integrations/minvoice/jobs/commands_at_work.hpp"
 
-#include <algorithm>
+#include "signing/confirmation.hpp"
 
 namespace vezuz_izev::minvoice {
 
-using PageGone = std::shared_ptr<CancellationSignal>;
-
-struct CommandsAtWork::Command {
-  std::vector<PageGone> pages;  // that wait for it
-  const PageGone all_gone = std::make_shared<CancellationSignal>();
-  std::optional<Answer> answer;
+struct CommandsAtWork::Order {
+  std::vector<std::shared_ptr<CancellationSignal>>
+      pages;  // that wait for it; each fires when its page has gone
+  const std::shared_ptr<CancellationSignal> called_off = std::make_shared<CancellationSignal>();
+  bool is_agreed = false;
+  std::shared_ptr<Order> newer;  // has taken its place
+  Answer answer = std::unexpected(website_disconnected_error());
   Event ended;
 };
 
 Task<CommandsAtWork::Answer> CommandsAtWork::answer(JsonArray command, Caller caller, Work work) {
   command.emplace_back(caller.origin);
   const std::string name = write_json(std::move(command));
-  while (true) {
-    const auto [joined, is_new] = join(name, caller.cancellation);
-    if (is_new) {
-      caller.cancellation = joined->all_gone;
-      co_await carry_out(name, joined, work(std::move(caller)));
-      co_return *joined->answer;
-    }
-    co_await joined->ended.wait();
-    const auto& answer = joined->answer;
-    if (answer && (*answer || !joined->all_gone->fired() || caller.cancellation->fired())) co_return *answer;
+  auto order = std::make_shared<Order>();
+  order->pages.push_back(caller.cancellation);
+
+  while (const auto before = take_place(name, order)) {
+    co_await before->ended.wait();
+    if (before->newer == order) break;
+    if (before->answer) co_return before->answer;  // who asks after a failure does not hear of it
   }
+  co_await carry_out(order, std::move(caller), std::move(work));
+  while (order->newer) {
+    order = order->newer;
+    co_await order->ended.wait();
+  }
+  co_return order->answer;
 }
 
-CommandsAtWork::Joined CommandsAtWork::join(const std::string& name, PageGone page_gone) {
+// Gives the order that was at work. Unless the person has agreed to that one, it has made way.
+std::shared_ptr<CommandsAtWork::Order> CommandsAtWork::take_place(const std::string& name,
+                                                                  const std::shared_ptr<Order>& order) {
   std::lock_guard lock(mutex_);
-  const auto [entry, is_new] = commands_.try_emplace(name);
-  if (is_new) entry->second = std::make_shared<Command>();
-  entry->second->pages.push_back(std::move(page_gone));
-  return {entry->second, is_new};
+  std::shared_ptr<Order>& place = orders_[name];
+  if (place && place->is_agreed) return place;
+  if (place) {
+    place->newer = order;
+    order->pages.insert(order->pages.end(), place->pages.begin(), place->pages.end());
+    place->called_off->fire();
+  }
+  return std::exchange(place, order);
 }
 
-Task<> CommandsAtWork::carry_out(const std::string& name, std::shared_ptr<Command> command,
-                                 Task<Answer> work) {
+Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Work work) {
   struct End {
     CommandsAtWork& all;
-    const std::string& name;
-    Command& command;
+    const std::shared_ptr<Order>& order;
     ~End() {
       std::lock_guard lock(all.mutex_);
-      all.commands_.erase(name);
-      command.ended.fire();
+      std::erase_if(all.orders_, [this](const auto& place) { return place.second == order; });
+      order->ended.fire();
     }
-  } end{*this, name, *command};
-  co_await run_beside(watch(command),
-                      [&](TaskHandle) { return keep_value(std::move(work), command->answer); });
+  } end{*this, order};
+  if (order->called_off->fired()) co_return;
+
+  caller.cancellation = order->called_off;
+  caller.when_agreed = [this, order] {
+    std::lock_guard lock(mutex_);
+    order->is_agreed = true;
+  };
+  std::optional<Answer> answer;
+  co_await run_beside(watch_pages(order),
+                      [&](TaskHandle) { return keep_value(work(std::move(caller)), answer); });
+  order->answer = std::move(*answer);
 }
 
-Task<> CommandsAtWork::watch(std::shared_ptr<Command> command) {
-  const auto page_that_waits = [&] {
-    std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find_if_not(command->pages, [](auto& gone) { return gone->fired(); });
-    return found == command->pages.end() ? nullptr : *found;
-  };
-  while (const PageGone page = page_that_waits()) co_await page->wait();
-  command->all_gone->fire();
+Task<> CommandsAtWork::watch_pages(std::shared_ptr<Order> order) {
+  for (const auto& page_gone : order->pages) co_await page_gone->wait();
+  std::lock_guard lock(mutex_);
+  if (!order->is_agreed) order->called_off->fire();
 }
 
 }  // namespace vezuz_izev::minvoice

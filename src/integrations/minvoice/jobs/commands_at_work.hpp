@@ -5,30 +5,29 @@
 
 namespace vezuz_izev::minvoice {
 
-// People click twice, and pages ask again when an answer takes long. So whoever sends a command that is at
-// work for the same website waits for its answer, and nobody is asked twice. Safe from any thread.
+// People correct an invoice and order its signature anew, click twice, or come back to a dialog that is older
+// than what they see. So an order takes the place of an equal one that nobody has agreed to yet, and all
+// pages that wait get its answer. What the person has agreed to is carried out to its end. Safe from any
+// thread.
 class CommandsAtWork {
  public:
   using Answer = Result<std::string>;
   using Work = std::function<Task<Answer>(Caller caller)>;
 
-  // `command` holds all that tells it from another one. The caller that `work` gets is cancelled when every
-  // page that waits has gone. What fails then is begun anew for a page that has asked since.
+  // `command` holds all that tells it from another one. `work` begins when what it replaces has cleared away
+  // after itself. Its caller is cancelled when another order takes its place or every page that waits has
+  // gone, and never once the person has agreed.
   Task<Answer> answer(JsonArray command, Caller caller, Work work);
 
  private:
-  struct Command;
-  struct Joined {
-    std::shared_ptr<Command> command;
-    bool is_new;  // so the one who joined does the work
-  };
+  struct Order;
 
-  Joined join(const std::string& name, std::shared_ptr<CancellationSignal> page_gone);
-  Task<> carry_out(const std::string& name, std::shared_ptr<Command> command, Task<Answer> work);
-  Task<> watch(std::shared_ptr<Command> command);
+  std::shared_ptr<Order> take_place(const std::string& name, const std::shared_ptr<Order>& order);
+  Task<> carry_out(std::shared_ptr<Order> order, Caller caller, Work work);
+  Task<> watch_pages(std::shared_ptr<Order> order);
 
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Command>> commands_;
+  std::map<std::string, std::shared_ptr<Order>> orders_;
 };
 
 }  // namespace vezuz_izev::minvoice

@@ -110,8 +110,8 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                 .origin = call.origin,
                 .client_request_id = build_client_request_id("minvoice-net", call),
                 .cancellation = call.cancellation};
-  if (name == TOKEN_INFO)
-    co_return reply_to(co_await at_work->answer({name}, std::move(caller), handle_token_info));
+  if (name == TOKEN_INFO)  // two pages may be of two companies
+    co_return reply_to(co_await at_work->answer({name, call.page}, std::move(caller), handle_token_info));
 
   const DocumentKind* document = find_document_kind(name);
   auto ids = document_ids(command, document);
@@ -126,6 +126,7 @@ Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> serv
                          .invoice_ids = std::move(*ids),
                          .serial_number = command.serial_number.value_or(""),
                          .tax_code = command.tax_code};
+  call.person_is_here();
   std::vector<std::string> documents = job.invoice_ids;
   std::ranges::sort(documents);  // a list that was sorted anew orders the same
   const JsonArray all{name, documents, job.serial_number, job.tax_code};

@@ -58,15 +58,15 @@ class InvoiceJob final : public SigningJob {
                               .when_unsent = "could not upload signed invoice XML"});
   }
 
-  // Before the download there is nothing to keep; without an archive the service has nothing to forget.
+  // Before the download there is nothing to keep; without an archive the service has nothing to forget,
+  // unless it was still at work on one.
   Task<> clean_up_after(ServiceError error) override {
     const bool was_downloading = stage_ == "download_xml";
-    if (zip_) {
-      co_await save_diagnostics(was_downloading ? "validate_zip" : stage_, std::move(error), zip_);
+    const bool is_called_off = request_.caller.cancellation->fired();
+    if (zip_ || was_downloading)
+      co_await save_diagnostics(zip_ && was_downloading ? "validate_zip" : stage_, std::move(error), zip_);
+    if (zip_ || (was_downloading && is_called_off))
       co_await delete_invoice_xml_cache(*session_, request_.invoice_ids);
-    } else if (was_downloading) {
-      co_await save_diagnostics(stage_, std::move(error));
-    }
   }
 
   void log_failure(std::string_view code, std::string_view redacted_message) const override {

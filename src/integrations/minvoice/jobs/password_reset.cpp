@@ -72,6 +72,7 @@ Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> servic
                 .description = fmt::format("D-Erazado {} · MST {} · tài khoản {}", name, account->tax_code,
                                            account->name),
                 .cancellation = call.cancellation};
+  call.person_is_here();
   const auto reply = co_await at_work->answer({name, account->tax_code, account->name}, std::move(caller),
                                               std::bind_front(sign_account, *account));
   if (reply) co_return *reply;

@@ -12,6 +12,9 @@
 namespace vezuz_izev::minvoice {
 namespace {
 
+// The next order of the same documents waits for it, and would lose them to one that goes on at the service.
+constexpr auto LONGEST_CLEAN_UP = std::chrono::seconds(8);
+
 using Prepared = std::vector<PreparedInvoiceSignature>;
 
 Task<Result<Prepared>> prepare_all(std::vector<InvoiceXmlFile> files, std::string signing_time,
@@ -43,25 +46,6 @@ Task<Result<std::vector<InvoiceXmlFile>>> finish_all(Prepared documents, std::ve
   });
 }
 
-Task<> fire_until(Event& agreed, Event& page_gone, Event& cancellation) {
-  if (co_await first_of(agreed, page_gone) == 1) cancellation.fire();
-}
-
-// What a person has agreed to is signed to its end: the service waits for it, whether or not the page does.
-Task<Result<BatchSignatureResult>> sign_batch(Caller caller, std::vector<Sha1> digests, StageReport trace) {
-  Event agreed;
-  const StageReport report = [&](std::string_view stage, std::string_view outcome, auto elapsed) {
-    if (outcome == "approved") agreed.fire();
-    trace(stage, outcome, elapsed);
-  };
-  const auto page_gone = std::exchange(caller.cancellation, std::make_shared<CancellationSignal>());
-  std::optional<Result<BatchSignatureResult>> batch;
-  co_await run_beside(fire_until(agreed, *page_gone, *caller.cancellation), [&](TaskHandle) {
-    return keep_value(sign_sha1_digest_batch(caller, std::move(digests), report), batch);
-  });
-  co_return std::move(*batch);
-}
-
 bool same_certificate_serial(std::string_view left, std::string_view right) {
   const auto serial = parse_certificate_serial(left);
   return serial && serial == parse_certificate_serial(right);
@@ -74,8 +58,8 @@ SigningJob::SigningJob(MinvoiceJobRequest request, const Habits& habits)
 
 Task<Result<std::string>> SigningJob::run() {
   const StageTimer total(trace_, "total");
-  const auto outcome = co_await run_steps();
-  if (!outcome) co_await clean_up_after(outcome.error());
+  const auto outcome = co_await while_wanted(request_.caller.cancellation, run_steps());
+  if (!outcome) co_await end_within(LONGEST_CLEAN_UP, clean_up_after(outcome.error()));
   total.end(outcome ? "ok" : "error");
   if (outcome) co_return net_success_reply(request_.command_name);
 
@@ -85,18 +69,17 @@ Task<Result<std::string>> SigningJob::run() {
 }
 
 Task<Result<>> SigningJob::run_steps() {
-  if (auto begun = begin_unless_cancelled("request"); !begun) co_return begun;
   stage_ = "certificate_selection";
   auto signer = co_await timed(trace_, "certificate_scan_selection",
                                select_minvoice_certificate(request_.caller, request_.serial_number));
   if (!signer) co_return pass_on(signer);
 
-  auto signing_time = co_await while_wanted(request_.caller.cancellation, open_session());
+  auto signing_time = co_await open_session();
   if (!signing_time) co_return pass_on(signing_time);
-  auto files = co_await while_wanted(request_.caller.cancellation, download());
+  auto files = co_await download();
   if (!files) co_return pass_on(files);
 
-  if (auto begun = begin_unless_cancelled("prepare_xml"); !begun) co_return begun;
+  stage_ = "prepare_xml";
   auto documents = co_await timed(trace_, "xml_preparation",
                                   prepare_all(std::move(*files), *signing_time, habits_.profile));
   if (!documents) co_return pass_on(documents);
@@ -110,15 +93,8 @@ Task<Result<>> SigningJob::run_steps() {
                          finish_all(std::move(*documents), std::move(*signatures), *signer));
   if (!files) co_return pass_on(files);
 
-  // What the person has signed goes up, even when the page has gone.
   stage_ = "upload_xml";
   co_return co_await timed(trace_, "upload", upload(std::move(*files)));
-}
-
-Result<> SigningJob::begin_unless_cancelled(std::string_view stage) {
-  stage_ = stage;
-  if (request_.caller.cancellation->fired()) return std::unexpected(website_disconnected_error());
-  return {};
 }
 
 Task<Result<std::string>> SigningJob::open_session() {
@@ -143,7 +119,7 @@ Task<Result<std::vector<std::string>>> SigningJob::sign(const Prepared& document
   for (const PreparedInvoiceSignature& document : documents) digests.push_back(document.signed_info_sha1);
 
   stage_ = "token_sign";
-  auto batch = co_await sign_batch(std::move(caller), std::move(digests), trace_);
+  auto batch = co_await sign_sha1_digest_batch(std::move(caller), std::move(digests), trace_);
   if (!batch) co_return failure("signing_failed", std::move(batch.error().message));
 
   // The documents will name the certificate that was chosen, and the token may be another by now.

@@ -49,11 +49,10 @@ class SigningJob {
   const MinvoiceJobRequest request_;
   const StageReport trace_;
   std::optional<MinvoiceApiSession> session_;  // there from `download` on
-  std::string_view stage_;                     // the one under way, which a failure is told by
+  std::string_view stage_ = "request";         // the one under way, which a failure is told by
 
  private:
   Task<Result<>> run_steps();
-  Result<> begin_unless_cancelled(std::string_view stage);
   Task<Result<std::string>> open_session();  // gives the signing time
   Task<Result<std::vector<std::string>>> sign(const std::vector<PreparedInvoiceSignature>& documents,
                                               const SelectedCertificate& signer);
