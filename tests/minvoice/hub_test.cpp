@@ -38,10 +38,10 @@ class Hub : public ::testing::Test {
     return rules;
   }
 
-  Task<std::string> echo(HubCall call) {
+  Task<HubAnswer> echo(const HubCall& call) {
     if (call.invocation.method == "wait" && co_await first_of(*call.cancellation, may_answer) == 0) {
       ++given_up;
-      co_return "cancelled";
+      co_return HubAnswer("cancelled", true);
     }
     if (call.invocation.method == "order") call.person_is_here();
     const auto executor = co_await asio::this_coro::executor;

@@ -309,12 +309,10 @@ TEST_F(Jobs, an_order_takes_the_place_of_an_equal_one_that_nobody_has_agreed_to)
   InvoicePage second_tab(hub);
   page.command(TWO_INVOICES);
   ASSERT_TRUE(setup.user->wait_for_dialogs(2));
-  page.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
-  ASSERT_TRUE(setup.user->wait_for_dialogs(3));
 
   service->answer_next(DOWNLOAD, {.body = invoice_zip({FIRST, SECOND}, 7)});  // corrected
   second_tab.command(TWO_INVOICES);
-  ASSERT_TRUE(setup.user->wait_for_dialogs(4));
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3));
   EXPECT_THAT(setup.user->dismissed(), ElementsAre(setup.user->dialogs()[1].id));
   const auto routes = service->routes_asked();
   EXPECT_THAT(std::vector(routes.end() - 6, routes.end()),
@@ -324,6 +322,21 @@ TEST_F(Jobs, an_order_takes_the_place_of_an_equal_one_that_nobody_has_agreed_to)
   EXPECT_THAT(page.answer() + second_tab.answer(), ContainsRegex("Successful.*Successful"));
   EXPECT_EQ(asked(UPLOAD), 1);
   EXPECT_THAT(service->last_upload()[FIRST + ".xml"], HasSubstr("<STT>7</STT>"));
+}
+
+TEST_F(Jobs, an_order_makes_way_for_another_pages_and_comes_again_when_its_own_is_still_there) {
+  leave_pin_dialogs_open();
+  InvoicePage second_tab(hub);
+  page.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  second_tab.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
+  ASSERT_TRUE(setup.user->wait_for_dialogs(3));
+  EXPECT_EQ(setup.user->open_dialogs(), 1) << "the PIN for this order would sign the other one";
+
+  setup.user->follow([](const ConfirmationRequest&) { return approval(SigningSetup::PIN); });
+  setup.user->answer(setup.user->dialogs().back().id, refusal());
+  EXPECT_THAT(second_tab.answer(), HasSubstr("rejected"));
+  EXPECT_THAT(page.answer(), HasSubstr("Successful"));
 }
 
 TEST_F(Jobs, whoever_orders_what_is_being_uploaded_hears_how_it_went_well_and_not_that_it_failed) {

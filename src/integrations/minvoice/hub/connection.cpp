@@ -24,6 +24,7 @@ HubConnection::Visit::Visit(const asio::any_io_executor& executor, std::shared_p
     : executor_(executor), connection_(std::move(connection)) {
   std::lock_guard lock(connection_->mutex_);
   recalled_ = connection_->recall_;
+  connection_->shown_->fire();
   ++connection_->visits_;
   connection_->stop_awaiting();
 }
@@ -43,10 +44,10 @@ void HubConnection::stop_awaiting() {
   absence_.reset();
 }
 
-std::shared_ptr<CancellationSignal> HubConnection::signal_for_call(const asio::any_io_executor& executor) {
+std::shared_ptr<PageSignal> HubConnection::signal_for_call(const asio::any_io_executor& executor) {
   std::lock_guard lock(mutex_);
   auto gone = gone_.lock();
-  if (!gone || gone->fired()) gone_ = gone = std::make_shared<CancellationSignal>();
+  if (!gone || gone->fired()) gone_ = gone = std::make_shared<PageSignal>();
   if (visits_ == 0) await_page(executor);
   return gone;
 }
@@ -58,7 +59,19 @@ void HubConnection::page_has_gone() {
 
 void HubConnection::recall() {
   std::lock_guard lock(mutex_);
-  if (!gone_.expired()) std::exchange(recall_, std::make_shared<Event>())->fire();
+  const auto gone = gone_.lock();
+  if (!gone || gone->fired()) return;
+  gone->shown = shown_ = std::make_shared<Event>();
+  gone->fire();
+  std::exchange(recall_, std::make_shared<Event>())->fire();
+}
+
+Task<std::shared_ptr<PageSignal>> HubConnection::signal_once_shown(std::shared_ptr<PageSignal> signal) {
+  if (!signal->shown) co_return nullptr;
+  const auto executor = co_await asio::this_coro::executor;
+  Deadline absence(executor, absence_limit_);
+  if (co_await first_of(*signal->shown, absence.passed()) == 1) co_return nullptr;
+  co_return signal_for_call(executor);
 }
 
 bool HubConnection::awaits_answer() const {

@@ -4,6 +4,11 @@
 
 namespace vezuz_izev::minvoice {
 
+// Fires when a page has gone, or has to show that it is still there.
+struct PageSignal : CancellationSignal {
+  std::shared_ptr<Event> shown;  // fires when it has; none when the page has gone for good
+};
+
 // One page, across all the sockets and polls that it uses: whether it is there, and the messages that wait
 // for it. Each goes to exactly one transport. Safe from any thread.
 class HubConnection {
@@ -32,14 +37,17 @@ class HubConnection {
     std::shared_ptr<Event> recalled_;
   };
 
-  // For a call that begins now, to be kept while the page waits for its answer: fires when the page has gone.
-  // One that comes back gets another signal for what it asks then.
-  std::shared_ptr<CancellationSignal> signal_for_call(const asio::any_io_executor& executor);
+  // For a call that begins now, to be kept while the page waits for its answer. One that comes back gets
+  // another signal for what it asks then.
+  std::shared_ptr<PageSignal> signal_for_call(const asio::any_io_executor& executor);
   void page_has_gone();
 
   // Browsers keep a page that was left frozen for "Back", with its connections. So this ends those of a page
   // that waits for an answer, and one that is there comes again.
   void recall();
+
+  // Once `signal` has fired: the one for the same call to begin anew, when the page has shown itself.
+  Task<std::shared_ptr<PageSignal>> signal_once_shown(std::shared_ptr<PageSignal> signal);
 
   bool awaits_answer() const;
 
@@ -68,9 +76,10 @@ class HubConnection {
   const Milliseconds absence_limit_;
   mutable std::mutex mutex_;
   std::size_t visits_ = 0;
-  std::weak_ptr<CancellationSignal> gone_;  // there while the page waits for an answer
+  std::weak_ptr<PageSignal> gone_;  // there while the page waits for an answer
   std::shared_ptr<Event> recall_ = std::make_shared<Event>();
-  std::optional<TaskHandle> absence_;  // while nothing serves the page
+  std::shared_ptr<Event> shown_ = std::make_shared<Event>();  // by the first visit after the last recall
+  std::optional<TaskHandle> absence_;                         // while nothing serves the page
   std::deque<std::string> queue_;
   std::size_t bytes_ = 0;
   std::shared_ptr<Event> wake_ = std::make_shared<Event>();

@@ -30,12 +30,12 @@ struct HubCall {
   std::string origin;     // canonical
   std::string page;       // its connection's token
 
-  // A UUID under which the page uses each invocation id once: its token, and a new one after each reconnect
-  // of its socket, when it counts from zero again.
+  // A UUID under which each invocation id comes once: the page's token, and a new one after each reconnect of
+  // its socket, when it counts from zero again, and for a call that begins anew.
   std::string numbering;
 
-  // Fires when the page has gone: it has said so, or stayed away. A token's eviction does not say so, since
-  // another page of the website can bring it about.
+  // Fires when the page has gone: it has said so, or stayed away, or has to show that it is still there. A
+  // token's eviction does not say so, since another page of the website can bring it about.
   std::shared_ptr<CancellationSignal> cancellation;
 
   // To be called for what a person orders: other pages of the site that wait then have to show that they are
@@ -43,8 +43,16 @@ struct HubCall {
   std::function<void()> person_is_here;
 };
 
-// Runs as a task of its own for each invocation. Its text is the callback's one argument.
-using HubHandler = std::function<Task<std::string>(HubCall call)>;
+struct HubAnswer {
+  HubAnswer(std::string text, bool is_called_off = false)
+      : text(std::move(text)), is_called_off(is_called_off) {}
+
+  std::string text;    // the callback's one argument
+  bool is_called_off;  // by `cancellation`: for a page that is there, the call begins anew
+};
+
+// Runs as a task of its own for each invocation, which outlives it.
+using HubHandler = std::function<Task<HubAnswer>(const HubCall& call)>;
 
 ListenerRules hub_rules(const HubDialect& dialect, HubHandler handler, HubTimes times);
 

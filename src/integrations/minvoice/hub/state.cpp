@@ -16,15 +16,24 @@ constexpr std::size_t price_of_call(std::size_t message_size) {
   return (16 << 10) + 64 * message_size;
 }
 
-Task<> dispatch(HubPage page, HubInvocation invocation, std::shared_ptr<CancellationSignal> page_gone,
+Task<> dispatch(HubPage page, HubInvocation invocation, std::shared_ptr<PageSignal> page_gone,
                 [[maybe_unused]] CallRoom room) {
   const HubDialect& dialect = page.hub->dialect;
   const bool is_ours =
       equal_ignoring_ascii_case(invocation.hub, dialect.name) && invocation.method == dialect.method;
-  std::string answer = co_await page.hub->handler(
-      {std::move(invocation), is_ours, page.origin, page.connection->token, page.numbering,
-       std::move(page_gone), [page] { page.hub->person_is_at(page); }});
-  page.connection->queue_hub_message(page.hub->callback_message(std::move(answer)));
+  HubCall call{
+      std::move(invocation), is_ours, page.origin, page.connection->token, page.numbering, nullptr, [page] {
+        page.hub->person_is_at(page);
+      }};
+  while (true) {
+    call.cancellation = page_gone;
+    HubAnswer answer = co_await page.hub->handler(call);
+    if (answer.is_called_off) page_gone = co_await page.connection->signal_once_shown(std::move(page_gone));
+    if (!answer.is_called_off || !page_gone)
+      co_return page.connection->queue_hub_message(page.hub->callback_message(std::move(answer.text)));
+    call.numbering = new_uuid();
+    call.person_is_here = [] {};  // but at the page that has called this one off
+  }
 }
 
 }  // namespace

@@ -30,7 +30,12 @@ Task<CommandsAtWork::Answer> CommandsAtWork::answer(JsonArray command, Caller ca
     order = order->newer;
     co_await order->ended.wait();
   }
+  if (!order->answer && order->called_off->fired()) co_return std::unexpected(website_disconnected_error());
   co_return order->answer;
+}
+
+bool is_called_off(const ServiceError& error) {
+  return error.code == website_disconnected_error().code;
 }
 
 // Gives the order that was at work. Unless the person has agreed to that one, it has made way.

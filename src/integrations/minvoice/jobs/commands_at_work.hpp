@@ -30,4 +30,7 @@ class CommandsAtWork {
   std::map<std::string, std::shared_ptr<Order>> orders_;
 };
 
+// Whether that is the answer of an order that nobody has agreed to before its pages left.
+bool is_called_off(const ServiceError& error);
+
 }  // namespace vezuz_izev::minvoice

@@ -74,8 +74,9 @@ Result<std::vector<std::string>> document_ids(const PlugCommand& command,
   return ids;
 }
 
-std::string reply_to(const Result<std::string>& answer) {
-  return answer ? *answer : net_failure_reply(answer.error().message);
+HubAnswer reply_to(const Result<std::string>& answer) {
+  if (answer) return *answer;
+  return {net_failure_reply(answer.error().message), is_called_off(answer.error())};
 }
 
 std::string rejection(const ServiceError& error) {
@@ -98,8 +99,8 @@ std::string no_safe_adapter_reply(const std::string& name) {
 
 }  // namespace
 
-Task<std::string> dispatch_minvoice_command(std::shared_ptr<SigningService> service,
-                                            std::shared_ptr<CommandsAtWork> at_work, HubCall call) {
+Task<HubAnswer> dispatch_minvoice_command(std::shared_ptr<SigningService> service,
+                                          std::shared_ptr<CommandsAtWork> at_work, const HubCall& call) {
   if (!call.names_our_method) co_return no_adapter_reply(addressed_name(call));
   auto envelope = read_command(call.invocation);
   if (!envelope) co_return rejection(envelope.error());

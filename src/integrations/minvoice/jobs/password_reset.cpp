@@ -52,8 +52,8 @@ std::string error_reply(std::string_view message) {
 
 }  // namespace
 
-Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> service,
-                                          std::shared_ptr<CommandsAtWork> at_work, HubCall call) {
+Task<HubAnswer> dispatch_legacy_command(std::shared_ptr<SigningService> service,
+                                        std::shared_ptr<CommandsAtWork> at_work, const HubCall& call) {
   const std::string name = command_name(call);
   if (name != RESET_PASSWORD) {
     log_line("D-Erazado legacy command is not supported: {}", name);
@@ -78,7 +78,7 @@ Task<std::string> dispatch_legacy_command(std::shared_ptr<SigningService> servic
   if (reply) co_return *reply;
   log_line("D-Erazado legacy signing failed: origin={} code={} message={}", call.origin, reply.error().code,
            redact_error_message(reply.error().message));
-  co_return error_reply(reply.error().message);
+  co_return HubAnswer(error_reply(reply.error().message), is_called_off(reply.error()));
 }
 
 }  // namespace vezuz_izev::minvoice
