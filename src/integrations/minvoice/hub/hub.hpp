@@ -21,7 +21,7 @@ struct HubTimes {
 
   // Without a socket or a poll for so long, a page has gone. One whose socket was ended is back in two
   // seconds, or three when its tab is hidden.
-  Milliseconds absence = Milliseconds(3500);
+  Milliseconds absence = std::chrono::seconds(5);
 };
 
 struct HubCall {
