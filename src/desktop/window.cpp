@@ -211,9 +211,7 @@ class NativeWindow final : public DesktopShell {
 
   void keep_in_sight(const Area& place) {
     set_smallest_size(window_, smallest_size(place_.screens()));
-    if (place == area()) return;
-    SDL_SetWindowSize(window_, place.size.width, place.size.height);
-    SDL_SetWindowPosition(window_, place.x, place.y);
+    if (place != area()) ask_for_place(window_, place);
   }
 
   // One unit of the layout is one pixel of the screen, so that letters stand exactly on pixels at every

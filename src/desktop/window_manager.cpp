@@ -59,4 +59,20 @@ void set_smallest_size(SDL_Window* window, Size size) {
   XFlush(display);
 }
 
+void ask_for_place(SDL_Window* window, const Area& place) {
+  const auto [width, height] = place.size;
+  const auto x11 = x11_window(window);
+  if (!x11) {
+    SDL_SetWindowSize(window, width, height);
+    return SDL_SetWindowPosition(window, place.x, place.y);
+  }
+  // SDL would take the wish for the truth, and draw at a size that the window does not have.
+  int frame_top = 0, frame_left = 0;
+  SDL_GetWindowBordersSize(window, &frame_top, &frame_left, nullptr, nullptr);
+  Display* display = GDK_WINDOW_XDISPLAY(x11.get());
+  XMoveResizeWindow(display, GDK_WINDOW_XID(x11.get()), place.x - frame_left, place.y - frame_top,
+                    static_cast<unsigned>(width), static_cast<unsigned>(height));
+  XSync(display, False);  // SDL has a connection of its own, and may ask to maximise the window next
+}
+
 }  // namespace vezuz_izev

@@ -17,4 +17,7 @@ void withdraw(SDL_Window* window);
 // The person can make it no smaller.
 void set_smallest_size(SDL_Window* window, Size size);
 
+// Where it is then, the window manager decides: it leaves a maximised window as it is.
+void ask_for_place(SDL_Window* window, const Area& place);
+
 }  // namespace vezuz_izev
