@@ -32,6 +32,12 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
   if (!current_->request.asker_is_known)
     strangers_time_ = clock_() + (approved ? std::chrono::seconds(0) : BETWEEN_STRANGERS);
+  // What else a new website has asked for meanwhile is no first contact any more. The author of a share's
+  // link writes its website.
+  if (approved && current_->request.kind != ConfirmationKind::remote_pairing)
+    for (PendingDialog& dialog : pending_dialogs_)
+      if (dialog.request.pin_required && dialog.request.website == current_->request.website)
+        dialog.takes_pin = true, dialog.request.grants_access = false;
   // Strangers that came while this one was on screen wait as long as any other.
   if (!approved)
     for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;

@@ -8,7 +8,9 @@
 namespace vezuz_izev {
 namespace {
 
-constexpr float ELSEWHERE = 24;  // points away; no button lies closer to the window's edge
+// Points.
+constexpr float ELSEWHERE = 24;  // away; no button lies closer to the window's edge
+constexpr float EDGE = 60;       // as far as a quick hand is seen first when it comes over that
 
 enum class Touch { writes, walks, presses, refuses, edits };
 
@@ -38,12 +40,17 @@ void Doubt::note_rest(SteadyTime now) {
 }
 
 bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approval) {
-  const ImVec2 at = ImGui::GetIO().MousePos;
-  if (!still_at_ && ImGui::IsMousePosValid(&at)) still_at_ = at;
+  const ImVec2 at = ImGui::GetIO().MousePos, size = ImGui::GetIO().DisplaySize;
+  if (!still_at_ && ImGui::IsMousePosValid(&at)) {
+    still_at_ = at;
+    // Who comes from beside the window had nothing above it in hand.
+    const bool over_edge = std::min({at.x, at.y, size.x - at.x, size.y - at.y}) < pt(EDGE);
+    if (over_edge && !dialog_.is_open()) pin_click_.settle();
+  }
   if (ImGui::IsMousePosValid(&at) && std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) {
     still_at_ = at;
     still_.settle();
-    has_refused_here_ = false;
+    answered_here_.reset();
     // A hand that is on its way may have been sent by the page.
     if (approval && approval->request.grants_access) click_.note_touch();
   }
@@ -51,8 +58,7 @@ bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approv
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, approval ? turn : 0);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
-  dialog_.raise();
-  click_.raise();
+  for (Doubt* doubt : {&dialog_, &click_, &pin_click_}) doubt->raise();
   pin_is_whole_ = false;
   if (!approval || !approval->takes_pin) return true;
   if (pin_owner(approval->request) != last_pin_owner_) focus_.raise();
@@ -68,27 +74,27 @@ void InputGuard::note_focus(bool is_here) {
 }
 
 void InputGuard::note_uncovered() {
-  click_.raise();
-  still_.raise();
+  for (Doubt* doubt : {&click_, &still_, &pin_click_}) doubt->raise();
   still_at_.reset();
 }
 
 void InputGuard::note_answer(Decision decision) {
   const bool clicked = ImGui::IsMouseReleased(ImGuiMouseButton_Left);
   if (decision != Decision::approve || clicked) answer_.raise();
-  if (decision != Decision::refuse || !clicked) return;
-  has_refused_here_ = true;
+  if (decision == Decision::none || !clicked) return;
+  answered_here_ = decision;
   still_at_ = ImGui::GetIO().MousePos;
 }
 
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &answer_})
+  for (Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &pin_click_, &answer_})
     if (has_focus_ || doubt != &focus_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &answer_})
+  for (const Doubt* doubt :
+       {&dialog_, &focus_, &text_, &word_, &cut_pin_, &click_, &still_, &pin_click_, &answer_})
     if (doubt->is_open() && (has_focus_ || doubt != &focus_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
@@ -113,20 +119,22 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
       return false;  // nobody writes to a question
     case Touch::walks: {
       // What opens on its refusal is not left by chance.
-      const bool counts = key_agrees() || !wants_yes || !approval->request.grants_access;
+      const bool counts = key_agrees(approval) || !wants_yes || !approval->request.grants_access;
       end_line();
       lost_tab_ = !counts;
       return counts;
     }
     case Touch::presses: {
+      // Behind a PIN that went nowhere there is often a second Enter.
+      const bool misses_field = wants_yes && approval->request.pin_required && !focus_was_moved();
       const bool ends_text = text_.is_open() || lost_tab_;
       end_line();
-      if (wants_yes && ends_text) return dialog_.raise(), false;
+      if (wants_yes && (ends_text || misses_field)) return dialog_.raise(), false;
       // A PIN that was cut is asked for again.
-      return key_agrees() || (wants_pin && (pin_is_whole_ || !focus_was_moved()));
+      return key_agrees(approval) || (wants_pin && (pin_is_whole_ || !focus_was_moved()));
     }
     case Touch::refuses:
-      return admit_refusal() && (approval || key_agrees());
+      return admit_refusal() && (approval || key_agrees(approval));
     case Touch::edits:
       return true;
   }
@@ -139,8 +147,7 @@ bool InputGuard::admit_pin(const ConfirmationRequest& request) {
 }
 
 bool InputGuard::admit_click(const PendingDialog* approval) {
-  click_.note_touch();
-  still_.note_touch();
+  for (Doubt* doubt : {&click_, &still_, &pin_click_}) doubt->note_touch();
   if (answer_.is_open()) return false;
   if (click_ends_text(approval)) note_uncovered();
   if (dialog_.is_open()) return true;
@@ -151,15 +158,19 @@ bool InputGuard::admit_click(const PendingDialog* approval) {
 }
 
 bool InputGuard::click_agrees(const PendingDialog* approval) const {
-  return !(click_.is_open() || still_.is_open() || has_refused_here_ || click_ends_text(approval));
+  const bool grants_access = approval && approval->request.grants_access;
+  return !(click_.is_open() || still_.is_open() || click_ends_text(approval) ||
+           answered_here_ == Decision::refuse || (answered_here_ && grants_access));
 }
 
 bool InputGuard::takes_keys(const PendingDialog* approval) const {
-  return approval && approval->takes_pin ? pin_is_whole_ || pin_can_begin() : key_agrees();
+  return approval && approval->takes_pin ? pin_is_whole_ || pin_can_begin() : key_agrees(approval);
 }
 
-bool InputGuard::key_agrees() const {
-  return top_.first == Layer::main_window || !(dialog_.is_open() || focus_.is_open() || text_.is_open());
+bool InputGuard::key_agrees(const PendingDialog* approval) const {
+  const bool wants_text = approval && approval->request.pin_required;  // if in another place
+  return top_.first == Layer::main_window ||
+         !(dialog_.is_open() || focus_.is_open() || (text_.is_open() && !wants_text));
 }
 
 bool InputGuard::pin_can_begin() const {

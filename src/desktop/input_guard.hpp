@@ -42,7 +42,7 @@ class InputGuard {
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
   bool has_focus() const { return has_focus_; }
   void note_uncovered();  // what lay over the dialog has gone: a program, or one that nobody answered
-  void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
+  void note_cut_pin() { cut_pin_.raise(); }  // the next line may not be meant for the dialog that gets it
   void note_text() { word_.raise(); }        // what was typed is no PIN, and more of it may follow
   void note_answer(Decision decision);       // `none`: a list was closed
 
@@ -58,12 +58,13 @@ class InputGuard {
 
   bool takes_keys(const PendingDialog* approval) const;  // what begins now will count
   bool click_agrees(const PendingDialog* approval) const;
+  bool click_reaches_pin() const { return !pin_click_.is_open(); }  // of a new website
 
   // Whether the whole PIN was typed for its dialog. Else it is asked for again, after a rest.
   bool admit_pin(const ConfirmationRequest& request);
 
  private:
-  bool key_agrees() const;
+  bool key_agrees(const PendingDialog* approval) const;
   bool pin_can_begin() const;
   bool click_ends_text(const PendingDialog* approval) const;
   void end_line();
@@ -81,14 +82,15 @@ class InputGuard {
   Doubt focus_{Rest(700)};       // it is or was elsewhere, or the last PIN was for another website or token
   Doubt text_{Rest(10'000)};     // somebody writes where no PIN is wanted,
   Doubt word_{Rest(700)};        // or did when a dialog came that wants one
-  Doubt cut_pin_{Rest(10'000)};  // a dialog went with half a PIN in it
+  Doubt cut_pin_{Rest(10'000)};  // a dialog went with half a PIN in it, or a click may have missed its aim
 
   // Of clicks that agree. A page may put that button where the last one refused, or where the person clicks
   // again and again for something else. So a hand that has not moved since waits longer, or for ever.
   Doubt click_{Rest(500)};  // the dialog or the pointer has just come
   Doubt still_{Rest(2000)};
-  std::optional<ImVec2> still_at_;  // none until the pointer is seen
-  bool has_refused_here_ = false;
+  std::optional<ImVec2> still_at_;         // none until the pointer is seen
+  std::optional<Decision> answered_here_;  // by a click: who gives access has gone to that button
+  Doubt pin_click_{Rest(500)};             // the dialog has just come, or what lay above it has gone
 
   // Of whatever refuses: it may be the second half of a double click, or one Escape too many. No touch makes
   // this one longer, so that who refuses one question after the other gets on.

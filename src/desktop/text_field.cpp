@@ -61,7 +61,7 @@ bool pin_field(int id, LineEditor& pin, bool& is_open, std::string_view hint) {
   const Pressable field = clickable(id, {ImGui::GetContentRegionAvail().x, pt(HEIGHT)});
   const auto& key = waiting_keystroke();
   const bool is_written_to = key && !std::holds_alternative<Key>(*key) && drawing_top_layer();
-  if (is_open ? field.pressed || is_written_to : field.pressed && hands().clicks_count) set_focus(field.id);
+  if (field.pressed || (is_open && is_written_to)) set_focus(field.id);
   const bool focused = offer_focus(field.id);
   if (focused && !is_open) is_open = true, set_focus(field.id);
   const bool entered = take_keys(pin, focused);

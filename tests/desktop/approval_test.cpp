@@ -183,6 +183,20 @@ TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   EXPECT_EQ(shown(), "none") << "those that came while it was on screen follow at once";
 }
 
+TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
+  const ConfirmationRequest signature{.website = "new", .grants_access = true, .pin_required = true};
+  auto first = ask(signature), second = ask(signature);
+  EXPECT_FALSE(approvals.current()->takes_pin);
+  answer(true);
+  EXPECT_TRUE(approvals.current()->takes_pin);
+
+  approvals.refuse_all();
+  pass(10s);
+  auto link = ask({.website = "new", .grants_access = true, .kind = remote_pairing}), third = ask(signature);
+  answer(true);
+  EXPECT_FALSE(approvals.current()->takes_pin) << "whoever made the link wrote that name";
+}
+
 TEST_F(Approvals, of_strangers_let_each_website_have_its_turn) {
   auto first = ask("flood", false);
   std::vector<Answer::Receiver> flood;

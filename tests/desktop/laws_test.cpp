@@ -324,7 +324,7 @@ class Laws : public Frames {
     ImGui::GetIO().MousePos = {0, 0};
     play('2');
     for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "s=|", "ap", "b=kkkkY",
-                                         "n=<p", "n=ip", "n=p=<p", "n=p=ip"}) {
+                                         "n=<p", "n=ip", "n=p=<p", "n=kkkk=<p", "n=p=ip"}) {
       if (scene.front() == 'n') pause(ApprovalQueue::BETWEEN_STRANGERS);
       if (scene.front() == '^') ask_for('a');
       for (const char step : scene) play(step);
