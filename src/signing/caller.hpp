@@ -21,9 +21,9 @@ struct Caller {
   std::optional<std::string> description;
   std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
 
-  // Told that the person has agreed, before a token gets the PIN. `cancellation` is looked at once more after
-  // it, so who decides here whether that may still fire decides for good.
-  std::function<void()> when_agreed = nullptr;
+  // Told that the person has agreed or refused, before a token gets the PIN. `cancellation` is looked at once
+  // more after it, so who decides here whether that may still fire decides for good.
+  std::function<void()> when_answered = nullptr;
 };
 
 }  // namespace vezuz_izev

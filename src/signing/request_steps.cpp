@@ -138,6 +138,7 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   stage.end(!answer ? "error" : pin ? "approved" : "rejected");
   if (!answer) co_return fail_request(request.guard, std::move(answer.error()));
 
+  if (call.when_answered) call.when_answered();
   if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   if (!pin) co_return std::unexpected(reject(call, request));
 
@@ -146,7 +147,6 @@ Task<Result<Approval>> obtain_approval(const SigningCall& call, StoredRequest& r
   if (!granted) co_return pass_on(granted);
   trust(co_await asio::this_coro::executor);
   if (auto moved = move_to_signing(call, request); !moved) co_return pass_on(moved);
-  if (call.when_agreed) call.when_agreed();
   if (auto connected = check_connected(call, request); !connected) co_return pass_on(connected);
   co_return Approval{std::move(*pin), timestamp};
 }

@@ -339,6 +339,19 @@ TEST_F(Jobs, an_order_makes_way_for_another_pages_and_comes_again_when_its_own_i
   EXPECT_THAT(page.answer(), HasSubstr("Successful"));
 }
 
+TEST_F(Jobs, a_refused_order_stays_refused_although_another_page_orders_while_it_is_cleared_away) {
+  leave_pin_dialogs_open();
+  InvoicePage second_tab(hub);
+  page.command(TWO_INVOICES);
+  ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  service->meanwhile(DELETE, [&] {
+    second_tab.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
+    while (page.socket.next() != "peer_closed") continue;
+  });
+  setup.user->answer(setup.user->dialogs().back().id, refusal());
+  EXPECT_THAT(page.answer(), HasSubstr("rejected"));
+}
+
 TEST_F(Jobs, whoever_orders_what_is_being_uploaded_hears_how_it_went_well_and_not_that_it_failed) {
   InvoicePage second_tab(hub);
   JsonObject order = TWO_INVOICES;

@@ -138,7 +138,7 @@ TEST_F(Pairing, a_closed_tab_takes_the_question_along) {
   EXPECT_TRUE(soon([&] { return holder.user->open_dialogs() == 0; }));
 }
 
-TEST_F(Pairing, a_link_is_agreed_to_once_however_many_tabs_open_it) {
+TEST_F(Pairing, a_link_is_answered_to_once_however_many_tabs_open_it) {
   holder.user->follow([](auto&) { return std::nullopt; });
   RawClient first = open_in_a_tab();
   ASSERT_TRUE(holder.user->wait_for_dialogs(1));

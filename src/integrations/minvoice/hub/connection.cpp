@@ -60,17 +60,23 @@ void HubConnection::page_has_gone() {
 void HubConnection::recall() {
   std::lock_guard lock(mutex_);
   const auto gone = gone_.lock();
-  if (!gone || gone->fired()) return;
-  gone->shown = shown_ = std::make_shared<Event>();
+  const bool has_gone_for_good = gone && gone->fired() && !gone->shown;
+  if (!gone || has_gone_for_good) return;
+  if (!gone->shown || gone->shown->fired()) gone->shown = shown_ = std::make_shared<Event>();
   gone->fire();
   std::exchange(recall_, std::make_shared<Event>())->fire();
 }
 
 Task<std::shared_ptr<PageSignal>> HubConnection::signal_once_shown(std::shared_ptr<PageSignal> signal) {
-  if (!signal->shown) co_return nullptr;
+  std::shared_ptr<Event> shown;
+  {
+    std::lock_guard lock(mutex_);
+    shown = signal->shown;
+  }
+  if (!shown) co_return nullptr;
   const auto executor = co_await asio::this_coro::executor;
   Deadline absence(executor, absence_limit_);
-  if (co_await first_of(*signal->shown, absence.passed()) == 1) co_return nullptr;
+  if (co_await first_of(*shown, absence.passed()) == 1) co_return nullptr;
   co_return signal_for_call(executor);
 }
 

@@ -8,7 +8,7 @@ struct CommandsAtWork::Order {
   std::vector<std::shared_ptr<CancellationSignal>>
       pages;  // that wait for it; each fires when its page has gone
   const std::shared_ptr<CancellationSignal> called_off = std::make_shared<CancellationSignal>();
-  bool is_agreed = false;
+  bool is_answered = false;
   std::shared_ptr<Order> newer;  // has taken its place
   Answer answer = std::unexpected(website_disconnected_error());
   Event ended;
@@ -38,12 +38,12 @@ bool is_called_off(const ServiceError& error) {
   return error.code == website_disconnected_error().code;
 }
 
-// Gives the order that was at work. Unless the person has agreed to that one, it has made way.
+// Gives the order that was at work. Unless the person has answered that one, it has made way.
 std::shared_ptr<CommandsAtWork::Order> CommandsAtWork::take_place(const std::string& name,
                                                                   const std::shared_ptr<Order>& order) {
   std::lock_guard lock(mutex_);
   std::shared_ptr<Order>& place = orders_[name];
-  if (place && place->is_agreed) return place;
+  if (place && place->is_answered) return place;
   if (place) {
     place->newer = order;
     order->pages.insert(order->pages.end(), place->pages.begin(), place->pages.end());
@@ -65,9 +65,9 @@ Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Wo
   if (order->called_off->fired()) co_return;
 
   caller.cancellation = order->called_off;
-  caller.when_agreed = [this, order] {
+  caller.when_answered = [this, order] {
     std::lock_guard lock(mutex_);
-    order->is_agreed = true;
+    order->is_answered = true;
   };
   std::optional<Answer> answer;
   co_await run_beside(watch_pages(order),
@@ -78,7 +78,7 @@ Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Wo
 Task<> CommandsAtWork::watch_pages(std::shared_ptr<Order> order) {
   for (const auto& page_gone : order->pages) co_await page_gone->wait();
   std::lock_guard lock(mutex_);
-  if (!order->is_agreed) order->called_off->fire();
+  if (!order->is_answered) order->called_off->fire();
 }
 
 }  // namespace vezuz_izev::minvoice

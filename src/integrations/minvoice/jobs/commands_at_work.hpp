@@ -6,9 +6,9 @@
 namespace vezuz_izev::minvoice {
 
 // People correct an invoice and order its signature anew, click twice, or come back to a dialog that is older
-// than what they see. So an order takes the place of an equal one that nobody has agreed to yet, and all
-// pages that wait get its answer. What the person has agreed to is carried out to its end. Safe from any
-// thread.
+// than what they see. So an order takes the place of an equal one that nobody has answered yet, and all
+// pages that wait get its answer. What the person has agreed to is carried out to its end, and what they have
+// refused stays refused. Safe from any thread.
 class CommandsAtWork {
  public:
   using Answer = Result<std::string>;
@@ -16,7 +16,7 @@ class CommandsAtWork {
 
   // `command` holds all that tells it from another one. `work` begins when what it replaces has cleared away
   // after itself. Its caller is cancelled when another order takes its place or every page that waits has
-  // gone, and never once the person has agreed.
+  // gone, and never once the person has answered.
   Task<Answer> answer(JsonArray command, Caller caller, Work work);
 
  private:
@@ -30,7 +30,7 @@ class CommandsAtWork {
   std::map<std::string, std::shared_ptr<Order>> orders_;
 };
 
-// Whether that is the answer of an order that nobody has agreed to before its pages left.
+// Whether that is the answer of an order whose pages left before the person had answered.
 bool is_called_off(const ServiceError& error);
 
 }  // namespace vezuz_izev::minvoice
