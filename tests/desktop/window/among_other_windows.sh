@@ -21,7 +21,8 @@ is_minimised() { xprop -id "$window" WM_STATE | grep -q Iconic; }
 is_hidden() { xprop -id "$window" WM_STATE | grep -q Withdrawn; }
 
 for place in behind minimised closed_without_a_tray closed_into_a_tray on_another_workspace; do
-  xdotool windowactivate --sync "$window" key Tab
+  # Again where a window went while xdotool looked at it, which ends that.
+  await xdotool windowactivate --sync "$window" key Tab
   case $place in
     minimised) xdotool windowminimize "$window" ;;
     closed_without_a_tray)
@@ -36,7 +37,7 @@ for place in behind minimised closed_without_a_tray closed_into_a_tray on_anothe
       ;;
     on_another_workspace) xdotool set_desktop_for_window "$browser" 1 set_desktop 1 ;;
   esac
-  xdotool windowactivate --sync "$browser" type "thuedientu"
+  await xdotool windowactivate --sync "$browser" type "thuedientu"
   echo "ask 0" >&3
   echo "the window is $place"
   await has_keyboard Direr
