@@ -277,6 +277,52 @@ TEST_F(Dialogs, say_where_to_click_while_the_keyboard_is_elsewhere) {
   EXPECT_EQ(outcome(stranger), "approved 1234");
 }
 
+TEST_F(Dialogs, of_a_new_website_take_the_first_pin_behind_a_click_that_can_have_been_meant_for_its_field) {
+  const ConfirmationRequest signature{.grants_access = true, .pin_required = true};
+  const auto sign_after_pointer_comes = [&](ImVec2 place) {
+    auto receiver = ask(signature);
+    rest(2s);
+    app.input_guard.note_uncovered();
+    ImGui::GetIO().MousePos = place;
+    draw();
+    click(palette::FIELD);
+    rest();
+    type("1234");
+    press(Key::enter);
+    return receiver;
+  };
+  auto from_beside_the_window = sign_after_pointer_comes({5, 300});
+  EXPECT_EQ(outcome(from_beside_the_window), "approved 1234");
+  auto from_what_lay_above = sign_after_pointer_comes({500, 300});
+  EXPECT_EQ(outcome(from_what_lay_above), "open");
+  EXPECT_TRUE(shows("nhập lại cả mã"));
+  rest();
+  type("5678");
+  press(Key::enter);
+  EXPECT_EQ(outcome(from_what_lay_above), "approved 5678");
+
+  auto by_habit = ask(signature);
+  rest();
+  type("1234");
+  for (int i = 0; i < 3; ++i, rest()) press(Key::enter);
+  EXPECT_EQ(outcome(by_habit), "open") << "an Enter too many has refused the person's own portal";
+}
+
+TEST_F(Dialogs, give_no_access_where_the_last_question_was_answered) {
+  auto program = ask({.kind = ConfirmationKind::pkcs11_signing});
+  rest(2s);
+  click(palette::ACCEPT);
+  EXPECT_EQ(outcome(program), "approved");
+  auto share = ask({.grants_access = true, .kind = ConfirmationKind::pkcs11_signing});
+  rest(5s);
+  click_at(ImGui::GetIO().MousePos);
+  EXPECT_EQ(outcome(share), "open");
+  ImGui::GetIO().MousePos.x -= 40;
+  rest();
+  click_at(ImGui::GetIO().MousePos);
+  EXPECT_EQ(outcome(share), "approved");
+}
+
 TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
   auto receiver = ask({.website = "https://a.vn", .content = "Một\nHai", .pin_required = true});
   rest();
