@@ -230,7 +230,7 @@ void draw_layers(DesktopApp& app) {
   // A click that may have been meant for something else: the line behind it is asked for again.
   if (dialog && dialog->takes_pin && dialog->request.grants_access && !app.input_guard.click_reaches_pin() &&
       ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-    app.input_guard.note_cut_pin();
+    app.input_guard.note_stray_click();
   show_remote_warning(app);
   end_layers();
 

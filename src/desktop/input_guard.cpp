@@ -59,7 +59,7 @@ bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approv
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, approval ? turn : 0);
   if (std::exchange(top_, now_on_top) == now_on_top) return false;
   for (Doubt* doubt : {&dialog_, &click_, &pin_click_}) doubt->raise();
-  pin_is_whole_ = false;
+  pin_is_whole_ = has_strayed_ = false;
   if (!approval || !approval->takes_pin) return true;
   if (pin_owner(approval->request) != last_pin_owner_) focus_.raise();
   if (text_.is_open()) text_.settle(), word_.raise();
@@ -174,7 +174,7 @@ bool InputGuard::key_agrees(const PendingDialog* approval) const {
 }
 
 bool InputGuard::pin_can_begin() const {
-  return !(focus_.is_open() || word_.is_open() || cut_pin_.is_open());
+  return !(focus_.is_open() || word_.is_open() || cut_pin_.is_open() || has_strayed_);
 }
 
 // Who types a PIN and clicks on "agree" has not looked at a question that wants none.
@@ -184,7 +184,7 @@ bool InputGuard::click_ends_text(const PendingDialog* approval) const {
 
 void InputGuard::end_line() {
   for (Doubt* doubt : {&text_, &word_, &cut_pin_}) doubt->settle();
-  lost_tab_ = false;
+  lost_tab_ = has_strayed_ = false;
 }
 
 }  // namespace vezuz_izev

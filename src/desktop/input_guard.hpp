@@ -42,9 +42,12 @@ class InputGuard {
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
   bool has_focus() const { return has_focus_; }
   void note_uncovered();  // what lay over the dialog has gone: a program, or one that nobody answered
-  void note_cut_pin() { cut_pin_.raise(); }  // the next line may not be meant for the dialog that gets it
-  void note_text() { word_.raise(); }        // what was typed is no PIN, and more of it may follow
-  void note_answer(Decision decision);       // `none`: a list was closed
+  void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
+  void note_stray_click() {
+    has_strayed_ = true;
+  }                                     // it may have missed its aim, and so may the line behind it
+  void note_text() { word_.raise(); }   // what was typed is no PIN, and more of it may follow
+  void note_answer(Decision decision);  // `none`: a list was closed
 
   // Whenever no input waits. Only such a look proves rest: keys that piled up while the window's thread was
   // held up arrive late, but were not typed late.
@@ -73,7 +76,8 @@ class InputGuard {
   std::string last_pin_owner_;
   bool pin_is_whole_ = false;
   bool has_focus_ = false;
-  bool lost_tab_ = false;  // it did not count, and who pressed it may not have noticed
+  bool lost_tab_ = false;     // it did not count, and who pressed it may not have noticed
+  bool has_strayed_ = false;  // a click into this dialog
 
   using Rest = std::chrono::milliseconds;
 
@@ -82,7 +86,7 @@ class InputGuard {
   Doubt focus_{Rest(700)};       // it is or was elsewhere, or the last PIN was for another website or token
   Doubt text_{Rest(10'000)};     // somebody writes where no PIN is wanted,
   Doubt word_{Rest(700)};        // or did when a dialog came that wants one
-  Doubt cut_pin_{Rest(10'000)};  // a dialog went with half a PIN in it, or a click may have missed its aim
+  Doubt cut_pin_{Rest(10'000)};  // a dialog went with half a PIN in it
 
   // Of clicks that agree. A page may put that button where the last one refused, or where the person clicks
   // again and again for something else. So a hand that has not moved since waits longer, or for ever.
