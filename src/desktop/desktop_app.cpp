@@ -227,10 +227,9 @@ void draw_layers(DesktopApp& app) {
   const bool list_was_open = dialog && dialog->choice_before_list;
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
   if (list_was_open && !dialog->choice_before_list) app.input_guard.note_answer(Decision::none);
-  // A click that may have been meant for something else: the line behind it is asked for again.
-  if (dialog && dialog->takes_pin && dialog->request.grants_access && !app.input_guard.click_reaches_pin() &&
+  if (dialog && dialog->takes_pin && dialog->request.grants_access &&
       ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-    app.input_guard.note_stray_click();
+    app.input_guard.note_click_before_pin();
   show_remote_warning(app);
   end_layers();
 

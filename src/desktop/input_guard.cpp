@@ -141,6 +141,7 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
 }
 
 bool InputGuard::admit_pin(const ConfirmationRequest& request) {
+  has_strayed_ = false;
   if (!pin_is_whole_) return note_text(), false;
   last_pin_owner_ = pin_owner(request);
   return true;
@@ -184,7 +185,7 @@ bool InputGuard::click_ends_text(const PendingDialog* approval) const {
 
 void InputGuard::end_line() {
   for (Doubt* doubt : {&text_, &word_, &cut_pin_}) doubt->settle();
-  lost_tab_ = has_strayed_ = false;
+  lost_tab_ = false;
 }
 
 }  // namespace vezuz_izev

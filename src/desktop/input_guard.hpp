@@ -43,9 +43,8 @@ class InputGuard {
   bool has_focus() const { return has_focus_; }
   void note_uncovered();  // what lay over the dialog has gone: a program, or one that nobody answered
   void note_cut_pin() { cut_pin_.raise(); }  // its dialog has gone, and the rest of it may follow
-  void note_stray_click() {
-    has_strayed_ = true;
-  }                                     // it may have missed its aim, and so may the line behind it
+  // Into a new website's dialog. It may have missed its aim, and so may the line behind it.
+  void note_click_before_pin() { has_strayed_ = pin_click_.is_open(); }
   void note_text() { word_.raise(); }   // what was typed is no PIN, and more of it may follow
   void note_answer(Decision decision);  // `none`: a list was closed
 
@@ -61,7 +60,6 @@ class InputGuard {
 
   bool takes_keys(const PendingDialog* approval) const;  // what begins now will count
   bool click_agrees(const PendingDialog* approval) const;
-  bool click_reaches_pin() const { return !pin_click_.is_open(); }  // of a new website
 
   // Whether the whole PIN was typed for its dialog. Else it is asked for again, after a rest.
   bool admit_pin(const ConfirmationRequest& request);

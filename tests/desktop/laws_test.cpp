@@ -295,7 +295,7 @@ class Laws : public Frames {
 
   bool has_gone_to_field(std::size_t until) const {
     for (std::size_t i = until; i-- > 0 && !std::string_view("!^").contains(log_[i].what);) {
-      if (std::string_view("ir").contains(log_[i].what) && rested(i, 500ms, "!^o", CLICKS)) return true;
+      if (CLICKS.contains(log_[i].what) && rested(i, 500ms, "!^o", CLICKS)) return true;
       if (std::string_view("<>").contains(log_[i].what) && rested(i, 500ms, "!^", KEYS)) return true;
     }
     return false;
