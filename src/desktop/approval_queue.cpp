@@ -34,7 +34,8 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
     strangers_time_ = clock_() + (approved ? std::chrono::seconds(0) : BETWEEN_STRANGERS);
   // What else a new website has asked for meanwhile is no first contact any more. The author of a share's
   // link writes its website.
-  if (approved && current_->request.kind != ConfirmationKind::remote_pairing)
+  if (approved && current_->request.grants_access &&
+      current_->request.kind != ConfirmationKind::remote_pairing)
     for (PendingDialog& dialog : pending_dialogs_)
       if (dialog.request.pin_required && dialog.request.website == current_->request.website)
         dialog.takes_pin = true, dialog.request.grants_access = false;

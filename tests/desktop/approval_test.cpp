@@ -190,11 +190,16 @@ TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
   answer(true);
   EXPECT_TRUE(approvals.current()->takes_pin);
 
-  approvals.refuse_all();
-  pass(10s);
-  auto link = ask({.website = "new", .grants_access = true, .kind = remote_pairing}), third = ask(signature);
-  answer(true);
-  EXPECT_FALSE(approvals.current()->takes_pin) << "whoever made the link wrote that name";
+  // Whoever made a link wrote its website, and a choice among tokens lets nobody in.
+  for (const ConfirmationRequest& other :
+       {ConfirmationRequest{.website = "new", .grants_access = true, .kind = remote_pairing},
+        ConfirmationRequest{.choices = THREE_CERTIFICATES, .website = "new"}}) {
+    approvals.refuse_all();
+    pass(10s);
+    auto agreed = ask(other), third = ask(signature);
+    answer(true);
+    EXPECT_FALSE(approvals.current()->takes_pin);
+  }
 }
 
 TEST_F(Approvals, of_strangers_let_each_website_have_its_turn) {
