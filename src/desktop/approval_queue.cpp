@@ -3,14 +3,27 @@
 #include <algorithm>
 
 namespace vezuz_izev {
+namespace {
+
+// The author of a share's link writes the one that it names.
+std::optional<std::string> website_of(const ConfirmationRequest& request) {
+  return request.kind == ConfirmationKind::remote_pairing ? std::nullopt : request.website;
+}
+
+}  // namespace
 
 void ApprovalQueue::accept(Confirm command) {
   if (command.reply.abandoned()) return;
-  const std::size_t place = place_in_line(command.request);
-  const auto next = std::ranges::upper_bound(pending_dialogs_, place, {}, &PendingDialog::place_in_line);
-  if (size() >= MOST_DIALOGS && next == pending_dialogs_.end()) return;
-  pending_dialogs_.insert(next, make_pending_dialog(std::move(command)))->place_in_line = place;
+  PendingDialog dialog = make_pending_dialog(std::move(command));
+  dialog.place_in_line = place_in_line(dialog.request);
+  put_in_line(std::move(dialog));
   if (size() > MOST_DIALOGS) pending_dialogs_.pop_back();
+}
+
+void ApprovalQueue::put_in_line(PendingDialog dialog) {
+  const auto next =
+      std::ranges::upper_bound(pending_dialogs_, dialog.place_in_line, {}, &PendingDialog::place_in_line);
+  pending_dialogs_.insert(next, std::move(dialog));
 }
 
 void ApprovalQueue::dismiss_confirmation_by_id(const std::string& id) {
@@ -30,18 +43,16 @@ void ApprovalQueue::drop_abandoned() {
 
 void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
-  if (!current_->request.asker_is_known)
-    strangers_time_ = clock_() + (approved ? std::chrono::seconds(0) : BETWEEN_STRANGERS);
-  // What else a new website has asked for meanwhile is no first contact any more. The author of a share's
-  // link writes its website.
-  if (approved && current_->request.grants_access &&
-      current_->request.kind != ConfirmationKind::remote_pairing)
-    for (PendingDialog& dialog : pending_dialogs_)
-      if (dialog.request.pin_required && dialog.request.website == current_->request.website)
-        dialog.takes_pin = true, dialog.request.grants_access = false;
-  // Strangers that came while this one was on screen wait as long as any other.
-  if (!approved)
-    for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
+  website_at_work_ = approved ? website_of(current_->request) : std::nullopt;
+  strangers_time_ = clock_() + BETWEEN_STRANGERS;
+  pages_time_ = clock_() + (approved ? BETWEEN_PAGES : std::chrono::seconds(0));
+  for (PendingDialog& dialog : pending_dialogs_) {
+    dialog.is_let_in = false;
+    // What else a new website has asked for meanwhile is no first contact any more.
+    if (current_->request.grants_access && website_at_work_ && dialog.request.pin_required &&
+        website_of(dialog.request) == website_at_work_)
+      dialog.takes_pin = dialog.request.asker_is_known = true, dialog.request.grants_access = false;
+  }
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }
@@ -55,25 +66,44 @@ void ApprovalQueue::refuse_all() {
 bool ApprovalQueue::let_in() {
   bool somebody_came = false;
   for (PendingDialog& dialog : pending_dialogs_) {
-    const bool is_known = dialog.request.asker_is_known;
-    if (dialog.is_let_in || (!is_known && clock_() < strangers_time_)) continue;
-    if (!is_known) strangers_time_ = clock_() + BETWEEN_STRANGERS;
+    if (dialog.is_let_in || clock_() < time_to_come(dialog.request)) continue;
+    if (!dialog.request.asker_is_known) {
+      strangers_time_ = clock_() + BETWEEN_STRANGERS;
+      website_at_work_.reset();
+    }
     dialog.is_let_in = somebody_came = true;
   }
-  if (current_) return somebody_came;
   const auto next = std::ranges::find_if(pending_dialogs_, &PendingDialog::is_let_in);
   if (next == pending_dialogs_.end()) return false;
-  current_ = std::move(*next);
+  const bool makes_room = current_ && !current_->request.asker_is_known && !current_->is_begun;
+  if (current_ && !(makes_room && next->request.asker_is_known)) return somebody_came;
+
+  std::optional<PendingDialog> left = std::exchange(current_, std::move(*next));
   pending_dialogs_.erase(next);
   ++turn_;
+  if (left) {
+    left->is_let_in = false;
+    strangers_time_ = clock_() + BETWEEN_STRANGERS;
+    put_in_line(std::move(*left));
+  }
   if (!current_->request.asker_is_known) last_strangers_.push_back(current_->request.website);
   if (last_strangers_.size() > MOST_DIALOGS) last_strangers_.pop_front();
   return true;
 }
 
 std::optional<SteadyTime> ApprovalQueue::next_time() const {
-  if (pending_dialogs_.empty() || strangers_time_ <= clock_()) return std::nullopt;
-  return strangers_time_;
+  std::optional<SteadyTime> next;
+  for (const PendingDialog& dialog : pending_dialogs_)
+    if (const SteadyTime time = time_to_come(dialog.request); !dialog.is_let_in && time > clock_())
+      next = std::min(time, next.value_or(time));
+  return next;
+}
+
+SteadyTime ApprovalQueue::time_to_come(const ConfirmationRequest& request) const {
+  if (website_at_work_ && website_of(request) == website_at_work_) return {};
+  if (!request.asker_is_known) return strangers_time_;
+  const bool is_from_page = request.website && !provider_reported(request.kind);
+  return is_from_page ? pages_time_ : SteadyTime();
 }
 
 // Behind all that has asked less often.

@@ -6,13 +6,15 @@
 namespace vezuz_izev {
 
 // The approvals that wait for the person, in the order they came, but those of askers we know before those of
-// strangers, who take turns: any page can fill the line. One is on screen, and stays there.
+// strangers, who take turns: any page can fill the line. One is on screen, and stays there, unless it is a
+// stranger's that nobody has begun to answer: who has just ordered something at their portal looks for that.
 class ApprovalQueue {
  public:
   static constexpr std::size_t MOST_DIALOGS = 64;
 
-  // A page that goes on asking leaves the person the time to close it.
-  static constexpr std::chrono::seconds BETWEEN_STRANGERS{10};
+  // Who has just answered takes the next question for more of the same, so other websites wait. A page that
+  // goes on asking also leaves the person the time to close it.
+  static constexpr std::chrono::seconds BETWEEN_STRANGERS{10}, BETWEEN_PAGES{3};
 
   explicit ApprovalQueue(SteadyClock clock) : clock_(std::move(clock)) {}
   ~ApprovalQueue() { refuse_all(); }
@@ -36,13 +38,16 @@ class ApprovalQueue {
 
  private:
   std::size_t place_in_line(const ConfirmationRequest& request) const;
+  SteadyTime time_to_come(const ConfirmationRequest& request) const;
+  void put_in_line(PendingDialog dialog);
   void end_current();
 
   SteadyClock clock_;
   std::deque<PendingDialog> pending_dialogs_;
   std::optional<PendingDialog> current_;
   std::size_t turn_ = 0;
-  SteadyTime strangers_time_;                              // when the next one may come
+  SteadyTime strangers_time_, pages_time_;                 // when the next one may come
+  std::optional<std::string> website_at_work_;             // it got the last answer, a yes, and need not wait
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 

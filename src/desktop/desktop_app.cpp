@@ -36,7 +36,6 @@ void reveal_main_window(DesktopApp& app, bool request_attention) {
 void close_main_window(DesktopApp& app) {
   if (app.approvals.current()) {
     if (!app.input_guard.admit_refusal()) return;
-    app.input_guard.note_answer(Decision::refuse);
     app.approvals.finish_current_confirmation(false);
   }
   if (app.approvals.let_in()) return;
@@ -202,12 +201,15 @@ void take_decision(DesktopApp& app, PendingDialog& dialog, Decision decision) {
   const bool approved = decision == Decision::approve;
   if (approved && dialog.request.pin_required && !app.input_guard.admit_pin(dialog.request))
     return ask_for_pin_again(dialog);
-  app.input_guard.note_answer(decision);
   app.approvals.finish_current_confirmation(approved);
 }
 
 const PendingDialog* approval_on_top(DesktopApp& app) {
   return top_layer() == Layer::approval ? app.approvals.current() : nullptr;
+}
+
+void note_touch(DesktopApp& app) {
+  if (approval_on_top(app)) app.approvals.current()->is_begun = true;
 }
 
 void draw_layers(DesktopApp& app) {
@@ -224,12 +226,7 @@ void draw_layers(DesktopApp& app) {
   show_pairing_form(app);
   show_update_ready_dialog(app);
   PendingDialog* dialog = app.approvals.current();
-  const bool list_was_open = dialog && dialog->choice_before_list;
   const Decision decision = dialog ? draw_approval_dialog(*dialog) : Decision::none;
-  if (list_was_open && !dialog->choice_before_list) app.input_guard.note_answer(Decision::none);
-  if (dialog && dialog->takes_pin && dialog->request.grants_access &&
-      ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-    app.input_guard.note_click_before_pin();
   show_remote_warning(app);
   end_layers();
 
@@ -271,7 +268,7 @@ std::string status_text(bool approval_shown, TokenMonitorStatus::Phase phase, st
 void update_desktop_app(DesktopApp& app) {
   const std::size_t dialog = app.approvals.turn();
   const PendingDialog* const shown = app.approvals.current();
-  const bool was_shown = shown, pin_was_begun = shown && shown->pin.length() > 0;
+  const bool pin_was_begun = shown && shown->pin.length() > 0;
   for (Background* work :
        {&app.store_work, &app.desktop_work, &app.file_choosers, &app.update_check, &app.last_acts})
     work->deliver();
@@ -283,8 +280,7 @@ void update_desktop_app(DesktopApp& app) {
   app.approvals.drop_abandoned();
   const bool calls_person = app.approvals.let_in();
   if (app.approvals.turn() != dialog) {
-    if (was_shown) app.input_guard.note_uncovered();
-    if (pin_was_begun) app.input_guard.note_cut_pin();
+    if (pin_was_begun) app.input_guard.note_text();
     // The key that waits was pressed for the dialog that was there.
     if (top_layer() == Layer::approval) return_focus();
   }
@@ -299,12 +295,15 @@ void update_desktop_app(DesktopApp& app) {
 void take_keystroke(DesktopApp& app, std::optional<Keystroke> keystroke) {
   const bool counts = app.input_guard.admit_key(keystroke, approval_on_top(app));
   if (!counts || !app.window_visible) return;
+  note_touch(app);
   wake_text_cursor();
   send_to_top_layer(std::move(*keystroke));
 }
 
 bool takes_click(DesktopApp& app) {
-  return app.input_guard.admit_click(approval_on_top(app));
+  const bool counts = app.input_guard.admit_click(approval_on_top(app));
+  if (counts) note_touch(app);
+  return counts;
 }
 
 void follow_keyboard(DesktopApp& app, bool is_here) {
@@ -312,6 +311,7 @@ void follow_keyboard(DesktopApp& app, bool is_here) {
   PendingDialog* dialog = app.approvals.current();
   if (is_here || !dialog) return;
   if (dialog->pin.length() > 0) ask_for_pin_again(*dialog);
+  dialog->is_begun = false;
   dialog->takes_pin &= !dialog->request.grants_access;
   return_focus();
 }

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "desktop/approval_queue.hpp"
@@ -110,7 +111,7 @@ TEST_F(Approvals, tell_the_timestamp_of_a_document_even_when_refused) {
   setenv("VEZUZ_IZEV_TSA_URL", "  ", 1);
   auto unconfigured = ask(pdf);
   answer(true);
-  auto no_document = ask({});
+  auto no_document = ask({.asker_is_known = true});
   answer(true);
   unsetenv("VEZUZ_IZEV_TSA_URL");
   EXPECT_EQ(outcome(with), "refused with timestamp");
@@ -139,6 +140,7 @@ TEST_F(Approvals, wait_in_line_and_never_more_than_64) {
 TEST_F(Approvals, of_askers_we_know_stand_before_any_number_of_strangers) {
   std::vector<Answer::Receiver> strangers;
   for (int i = 0; i < 64; ++i) strangers.push_back(ask("stranger", false));
+  approvals.current()->is_begun = true;
   std::vector<Answer::Receiver> known;
   for (const char* const website : {"first", "second"}) known.push_back(ask(website, true));
   EXPECT_TRUE(calls_person);
@@ -150,37 +152,68 @@ TEST_F(Approvals, of_askers_we_know_stand_before_any_number_of_strangers) {
   EXPECT_THAT(order, testing::ElementsAre("stranger", "first", "second", "stranger"));
 }
 
+TEST_F(Approvals, of_askers_we_know_take_the_place_of_a_strangers_that_nobody_has_touched) {
+  auto stranger = ask("stranger", false);
+  pass(20s);
+  auto known = ask("known", true);
+  EXPECT_TRUE(calls_person);
+  EXPECT_EQ(shown(), "known");
+  auto also_known = ask("also known", true);
+  EXPECT_EQ(shown(), "known");
+  answer(false);
+  EXPECT_EQ(shown(), "also known");
+  answer(false);
+  EXPECT_EQ(outcome(stranger), "open");
+  EXPECT_EQ(shown(), "none");
+  pass(10s);
+  EXPECT_EQ(shown(), "stranger");
+}
+
 TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   auto first = ask("first", false);
   EXPECT_TRUE(calls_person);
   auto second = ask("second", false);
   EXPECT_FALSE(calls_person);
-  pass(4s);
-  answer(false);
-  EXPECT_EQ(shown(), "none") << "there is no time to close the page";
   EXPECT_EQ(approvals.next_time(), now + 10s);
-  auto known = ask("known", true);
-  EXPECT_TRUE(calls_person);
-  answer(false);
-  pass(10s);
-  EXPECT_TRUE(calls_person);
-  EXPECT_EQ(shown(), "second");
-
-  auto third = ask("third", false);
   pass(10s);
   EXPECT_TRUE(calls_person) << "the dialog on screen may have been forgotten";
   pass(1s);
   EXPECT_FALSE(calls_person);
-  auto same_page = ask("second", true);
-  answer(true);
-  EXPECT_EQ(shown(), "second") << "whom the person has agreed to is made to wait";
-  answer(true);
-  EXPECT_EQ(shown(), "third");
+}
 
-  auto fourth = ask("fourth", false);
-  pass(20s);
-  answer(false);
-  EXPECT_EQ(shown(), "none") << "those that came while it was on screen follow at once";
+// Who has just answered takes the next dialog for more of the same.
+TEST_F(Approvals, of_other_websites_wait_after_each_answer) {
+  const ConfirmationRequest page{.website = "page", .asker_is_known = true}, stranger{.website = "stranger"},
+      link{.website = "portal", .kind = remote_pairing},
+      program{.website = "program", .kind = pkcs11_signing, .asker_is_known = true},
+      own_question{.kind = remote_pin_save, .asker_is_known = true},
+      same_website{.website = "portal", .asker_is_known = true},
+      same_website_elsewhere{.website = "portal"};  // in a tab that nobody has agreed to yet
+  struct Case {
+    const char* who;
+    ConfirmationRequest request;
+    std::chrono::seconds after_yes, after_refusal;
+  };
+  for (const auto& [who, request, after_yes, after_refusal] :
+       {Case{"page", page, 3s, 0s}, Case{"stranger", stranger, 10s, 10s}, Case{"link", link, 10s, 10s},
+        Case{"program", program, 0s, 0s}, Case{"own question", own_question, 0s, 0s},
+        Case{"same website", same_website, 0s, 0s},
+        Case{"same website elsewhere", same_website_elsewhere, 0s, 10s}})
+    for (const bool approved : {true, false}) {
+      SCOPED_TRACE(fmt::format("{}, after {}", who, approved ? "a yes" : "a refusal"));
+      pass(10s);
+      auto portal = ask("portal", true), next = ask(request);
+      answer(approved);
+      if (const auto wait = approved ? after_yes : after_refusal; wait > 0s) {
+        EXPECT_EQ(approvals.next_time(), now + wait);
+        pass(wait - 1ms);
+        EXPECT_FALSE(approvals.current());
+        pass(1ms);
+        EXPECT_TRUE(calls_person);
+      }
+      ASSERT_TRUE(approvals.current());
+      answer(false);
+    }
 }
 
 TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
@@ -198,6 +231,7 @@ TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
     pass(10s);
     auto agreed = ask(other), third = ask(signature);
     answer(true);
+    pass(10s);
     EXPECT_FALSE(approvals.current()->takes_pin);
   }
 }

@@ -139,10 +139,11 @@ TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
   press(Key::space);
   press(Key::down, 49);
   EXPECT_TRUE(shows("Công ty 49.")) << "the open list does not follow the choice";
-  press(Key::escape);
-  draw();
+  press(Key::escape, 2);
+  EXPECT_EQ(outcome(receiver), "open") << "one Escape too many";
   EXPECT_FALSE(shows("Công ty 49."));
   EXPECT_TRUE(shows("Công ty 1.")) << "the choice in a list that was left counts";
+  rest();
   press(Key::space);
   press(Key::down, 2);
   press(Key::enter);
@@ -229,7 +230,7 @@ TEST_F(Dialogs, without_a_pin_do_not_take_a_sentence_for_an_answer) {
   rest();
   press(Key::space);
   EXPECT_EQ(outcome(receiver), "open");
-  rest();
+  rest(10s);
   press(Key::next_control, 2);
   press(Key::space);
   EXPECT_EQ(outcome(receiver), "approved");
@@ -263,6 +264,7 @@ TEST_F(Dialogs, say_where_to_click_while_the_keyboard_is_elsewhere) {
   follow_keyboard(app, false);
   draw();
   EXPECT_TRUE(shows("Bấm vào đây để nhập mã PIN"));
+  rest();
   press(Key::escape);
   rest();
 
@@ -279,21 +281,22 @@ TEST_F(Dialogs, say_where_to_click_while_the_keyboard_is_elsewhere) {
 
 TEST_F(Dialogs, of_a_new_website_take_the_first_pin_behind_a_click_that_can_have_been_meant_for_its_field) {
   const ConfirmationRequest signature{.grants_access = true, .pin_required = true};
-  const auto sign_after_pointer_comes = [&](ImVec2 place) {
+  const auto sign_after_way_of = [&](float points) {
     auto receiver = ask(signature);
-    rest(2s);
-    app.input_guard.note_uncovered();
-    ImGui::GetIO().MousePos = place;
-    draw();
-    click(palette::FIELD);
     rest();
+    const ImVec2 field = find(palette::FIELD).corner;
+    take_focus();
+    app.input_guard.note_uncovered();
+    ImGui::GetIO().MousePos = {field.x + 9, field.y + 9 - points};
+    draw();
+    click_at({field.x + 9, field.y + 9});
     type("1234");
     press(Key::enter);
     return receiver;
   };
-  auto from_beside_the_window = sign_after_pointer_comes({5, 300});
-  EXPECT_EQ(outcome(from_beside_the_window), "approved 1234");
-  auto from_what_lay_above = sign_after_pointer_comes({500, 300});
+  auto from_elsewhere = sign_after_way_of(100);
+  EXPECT_EQ(outcome(from_elsewhere), "approved 1234");
+  auto from_what_lay_above = sign_after_way_of(0);
   EXPECT_EQ(outcome(from_what_lay_above), "open");
   EXPECT_TRUE(shows("nhập lại cả mã"));
   rest();
@@ -306,21 +309,6 @@ TEST_F(Dialogs, of_a_new_website_take_the_first_pin_behind_a_click_that_can_have
   type("1234");
   for (int i = 0; i < 3; ++i, rest()) press(Key::enter);
   EXPECT_EQ(outcome(by_habit), "open") << "an Enter too many has refused the person's own portal";
-}
-
-TEST_F(Dialogs, give_no_access_where_the_last_question_was_answered) {
-  auto program = ask({.kind = ConfirmationKind::pkcs11_signing});
-  rest(2s);
-  click(palette::ACCEPT);
-  EXPECT_EQ(outcome(program), "approved");
-  auto share = ask({.grants_access = true, .kind = ConfirmationKind::pkcs11_signing});
-  rest(5s);
-  click_at(ImGui::GetIO().MousePos);
-  EXPECT_EQ(outcome(share), "open");
-  ImGui::GetIO().MousePos.x -= 40;
-  rest();
-  click_at(ImGui::GetIO().MousePos);
-  EXPECT_EQ(outcome(share), "approved");
 }
 
 TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
@@ -339,7 +327,7 @@ TEST_F(Dialogs, hold_still_and_have_no_needless_scroll_bar) {
   EXPECT_EQ(next_frame_time(app), now + 1s) << "the cursor still blinks, or the spinner below turns";
 }
 
-TEST_F(Dialogs, without_a_pin_take_no_key_but_escape_until_the_keyboard_has_been_quiet) {
+TEST_F(Dialogs, without_a_pin_take_no_key_until_the_keyboard_has_been_quiet) {
   const ConfirmationRequest request{.kind = ConfirmationKind::pkcs11_signing};
   auto receiver = ask(request);
   for (int i = 0; i < 5; ++i) {
@@ -353,16 +341,15 @@ TEST_F(Dialogs, without_a_pin_take_no_key_but_escape_until_the_keyboard_has_been
   rest();
   press(Key::enter);
   EXPECT_EQ(outcome(receiver), "approved");
-
-  auto refused = ask(request);
-  press(Key::escape);
-  EXPECT_EQ(outcome(refused), "refused");
 }
 
 TEST_F(Dialogs, are_refused_one_at_a_time) {
   const std::function<void()> ways[] = {[this] { press(Key::escape); }, [this] { click(palette::REFUSE); }};
   for (const auto& refuse : ways) {
     auto first = ask({.pin_required = true}), second = ask({.pin_required = true});
+    refuse();
+    EXPECT_EQ(outcome(first), "open") << "nobody has seen it yet";
+    rest(500ms);
     refuse();
     rest(130ms);
     refuse();
@@ -409,16 +396,20 @@ TEST_F(Dialogs, are_new_to_the_person_when_another_brings_their_window_from_behi
 }
 
 TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_above_them) {
-  auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
-  rest();
-  app.input_guard.note_uncovered();
-  click(palette::ACCEPT);
-  rest(400ms);
-  click(palette::ACCEPT);
-  EXPECT_EQ(outcome(receiver), "open");
-  rest(2s);
-  click(palette::ACCEPT);
-  EXPECT_EQ(outcome(receiver), "approved");
+  for (const bool grants_access : {true, false}) {
+    auto receiver = ask({.grants_access = grants_access, .kind = ConfirmationKind::pkcs11_signing});
+    rest();
+    follow_keyboard(app, false);
+    rest();
+    app.input_guard.note_uncovered();
+    click(palette::ACCEPT);  // which brings the keyboard
+    rest(400ms);
+    click(palette::ACCEPT);
+    EXPECT_EQ(outcome(receiver), "open");
+    rest(2s);
+    click(palette::ACCEPT);
+    EXPECT_EQ(outcome(receiver), "approved");
+  }
 }
 
 TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_there) {
@@ -451,21 +442,6 @@ TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_ther
   EXPECT_EQ(outcome(third), "approved");
 }
 
-TEST_F(Dialogs, give_no_access_to_a_page_that_has_sent_the_hand_on_its_way) {
-  auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
-  const Box button = find(palette::ACCEPT);
-  app.input_guard.note_uncovered();
-  for (float way = 300; way > 0; way -= 50) {
-    ImGui::GetIO().MousePos = {button.corner.x + 9, button.corner.y + 9 - way};
-    rest(100ms);
-  }
-  click(palette::ACCEPT);
-  EXPECT_EQ(outcome(share), "open");
-  rest(500ms);
-  click(palette::ACCEPT);
-  EXPECT_EQ(outcome(share), "approved");
-}
-
 TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   const auto share = [](std::size_t lines) {
     return ConfirmationRequest{.content = std::string(lines, '\n') + "Hết.",
@@ -475,6 +451,7 @@ TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   const auto place_of = [&](const Shade& button, std::size_t lines) {
     auto receiver = ask(share(lines));
     const Box box = find(button);
+    rest();
     press(Key::escape);
     rest();
     return box;
@@ -488,9 +465,10 @@ TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
   ASSERT_TRUE(both.x > refuse.corner.x && both.y > accept.corner.y && both.y < accept.opposite.y);
 
   auto first = ask(share(300)), second = ask(share(lines));
+  rest();
   click_at(both);
   EXPECT_EQ(outcome(first), "refused");
-  rest(2s);
+  rest(1900ms);
   click_at(both);
   EXPECT_EQ(outcome(second), "open");
   ImGui::GetIO().MousePos = {both.x - 30, both.y};

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <list>
 #include <random>
 
@@ -14,21 +15,22 @@ using std::chrono::milliseconds;
 // A scene is written down letter by letter:
 //
 //   a  b        a dialog comes that wants the PIN of company A or B, for a portal that the person knows
+//   q           one comes that wants A's for another website that they know
 //   n           one comes that wants A's for a website that nobody has paired
-//   s  c        the portal wants only a yes, or a choice among ten companies
+//   s  c        a program wants only a yes, or the portal a choice among ten companies
 //   l           a stranger's link, which names the portal, wants to share the tokens
 //   x           the website of the dialog on top goes
 //   ^           the window gets the focus from another program
 //   o           the pointer is over the window, since what lay above has gone
 //   h           the person closes the window and may type on; the next dialog or ^ brings it back
 //   k           a key that writes, each another letter
-//   p           a whole PIN and Enter
+//   p  P        a whole PIN and Enter, or the same behind a click into the field
 //   | > < v _ e Enter, Tab, Shift+Tab, Down, the space bar, Escape
 //   Y N i f     a click on the button that agrees or refuses, into the PIN's field, or on the heading
 //   r           a click where the pointer rests
 //   - = ~       the hands rest for 0.6 s, 1 s, 11 s
 //   1 2 4       from here on they rest for 0.1 s, 0.2 s, 0.4 s before each touch
-constexpr std::string_view STEPS = "aabnnsclxx^ohkkkpppp|||><<vv__eeYYYNNiifrr--==~124";
+constexpr std::string_view STEPS = "aabqqnnsclxx^ohkkkppppPPP|||><<vv__eeYYYNNiifrr--==~124";
 constexpr std::string_view KEYS = "k|><v_e", CLICKS = "YNifr";
 
 class Laws : public Frames {
@@ -60,6 +62,7 @@ class Laws : public Frames {
     char what;  // as in a scene; "!" when another dialog is on top, "^" also when it wants another PIN
     SteadyTime at;
     char letter = 0;
+    ImVec2 pointer = ImGui::GetIO().MousePos;
   };
   struct Question {
     char kind;
@@ -68,13 +71,14 @@ class Laws : public Frames {
   };
 
   void begin() {
+    app.appearance = Appearance::light;  // else the desktop is asked every 15 seconds
     app.approvals.refuse_all();
     questions_.clear();
     app.ui_commands->send(ShowWindow{});
     ImGui::GetIO().MousePos = {0, 0};
     log_ = {{'^', now}};
     pause(11s);
-    last_refusal_ = cut_pin_ = SteadyTime();
+    last_refusal_ = last_answer_ = SteadyTime();
     letter_ = 'A';
     pace_ = 100ms;
     law_.clear();
@@ -84,6 +88,7 @@ class Laws : public Frames {
     switch (step) {
       case 'a':
       case 'b':
+      case 'q':
       case 'n':
       case 's':
       case 'c':
@@ -92,7 +97,6 @@ class Laws : public Frames {
       case 'x':
         if (!app.approvals.current()) return;
         log_.push_back({step, now});
-        if (app.approvals.current()->pin.length() > 0) cut_pin_ = now;
         app.ui_commands->send(DismissConfirmation{app.approvals.current()->request.id});
         draw();
         return take_answers();
@@ -104,6 +108,9 @@ class Laws : public Frames {
         return log_.push_back({step, now});
       case 'h':
         return close_window();
+      case 'P':
+        play('i');
+        [[fallthrough]];
       case 'p':
         for (const char key : std::string_view("kkkk|")) play(key);
         return;
@@ -122,12 +129,17 @@ class Laws : public Frames {
     }
   }
 
+  static std::string website_of(char kind) {
+    return kind == 'n' ? "https://new.vn" : kind == 'q' ? "https://other.vn" : "https://portal.vn";
+  }
+
   void ask_for(char kind) {
-    ConfirmationRequest request{.id = new_uuid(), .kind = ConfirmationKind::pkcs11_signing};
+    ConfirmationRequest request{.id = new_uuid()};
+    if (kind == 's') request.kind = ConfirmationKind::pkcs11_signing;
     request.asker_is_known = kind != 'n' && kind != 'l';
-    request.website = kind == 'n' ? "https://new.vn" : "https://portal.vn";
+    request.website = website_of(kind);
     request.grants_access = !request.asker_is_known;
-    request.pin_required = kind == 'a' || kind == 'b' || kind == 'n';
+    request.pin_required = std::string_view("abqn").contains(kind);
     request.token_label = kind == 'b' ? "B" : "A";
     if (kind == 'l') request.kind = ConfirmationKind::remote_pairing;
     if (kind == 'c')
@@ -154,7 +166,8 @@ class Laws : public Frames {
     draw();
     take_answers();
     const bool is_open = std::ranges::any_of(questions_, [&](const Question& one) { return one.id == id; });
-    if (is_open && now - last_refusal_ >= 500ms) law_ = "who closes a question refuses it";
+    const bool was_seen = now - std::max(last_refusal_, came_) >= 500ms;
+    if (is_open && was_seen) law_ = "who closes a question refuses it";
   }
 
   void follow_dialogs() {
@@ -164,7 +177,9 @@ class Laws : public Frames {
     const auto question = std::ranges::find_if(
         questions_, [&](const Question& one) { return dialog && one.id == dialog->request.id; });
     const bool wants_another_pin = dialog && dialog->takes_pin && question->kind != pin_owner_;
-    log_.push_back({wants_another_pin ? '^' : '!', now});
+    if (wants_another_pin) log_.push_back({'^', now});
+    log_.push_back({'!', now});
+    came_ = now;
   }
 
   void pause(milliseconds time) {
@@ -204,6 +219,7 @@ class Laws : public Frames {
                                       std::pair('<', Key::previous_control), std::pair('v', Key::down),
                                       std::pair('_', Key::space), std::pair('e', Key::escape)})
       if (letter == step) press(key);
+    log_.back().pointer = ImGui::GetIO().MousePos;
     if (list_was_open && !list_is_open()) {
       last_refusal_ = now;
       // Who leaves the list with Escape takes its arrows back.
@@ -246,10 +262,19 @@ class Laws : public Frames {
     const std::size_t last = log_.size() - 1;
     const bool clicked = CLICKS.contains(log_[last].what);
     if (clicked) last_refusal_ = now;
-    const bool is_here = clicked || was_clicked_into(last) || rested(last, 700ms, "^", KEYS);
-    if (!answer.pin && !(is_here && rested(last, 500ms, clicked ? "!o^" : "!^", clicked ? CLICKS : KEYS)))
-      return "nothing agrees before the hand has rested";
-    if (!answer.pin && ends_text(last)) return "what ends a text agrees to nothing";
+    const bool has_rested = clicked ? rested(last, 500ms, "!^", CLICKS)
+                                    : was_clicked_into(last, "!^") ||
+                                          (rested(last, 700ms, "^", KEYS) && rested(last, 500ms, "!", KEYS));
+    if (!answer.pin && !has_rested) return "nothing agrees before the hand has rested";
+    if (!answer.pin && (!clicked || kind == 'l') && ends_text(last))
+      return "what ends a text agrees to nothing";
+    if (kind == 'l' && clicked && !has_moved(last) && !rested(last, 2s, "!o^", CLICKS))
+      return "a hand that stays gives no access";
+    const auto since_answer = now - std::exchange(last_answer_, now);
+    const char answered = std::exchange(last_answered_, kind);
+    if (kind != 's' && (kind == 'l' || website_of(kind) != website_of(answered)) &&
+        since_answer < (std::string_view("ln").contains(kind) ? 10s : 3s))
+      return "who has just agreed is asked by no other website";
     if (kind == 'c') {
       int downs = 0;
       bool picked = false;  // by a click into the open list
@@ -260,7 +285,18 @@ class Laws : public Frames {
       if (!picked && answer.selected_id != std::to_string(std::min(downs, 9)))
         return "arrows are never dropped";
     }
-    return answer.pin ? broken_by_pin(kind, answer.pin->view()) : "";
+    const bool is_let_in = kind != 'n' || answered == 'n';
+    return answer.pin ? broken_by_pin(kind, is_let_in, answer.pin->view()) : "";
+  }
+
+  // Since something came or went under it.
+  bool has_moved(std::size_t until) const {
+    const ImVec2 end = log_[until].pointer;
+    for (std::size_t i = until; i-- > 0;) {
+      if (std::hypot(log_[i].pointer.x - end.x, log_[i].pointer.y - end.y) > 24) return true;
+      if (std::string_view("!o^").contains(log_[i].what)) return false;
+    }
+    return false;
   }
 
   // Whoever it was written for, and wherever it went.
@@ -272,7 +308,7 @@ class Laws : public Frames {
     return false;
   }
 
-  std::string broken_by_pin(char kind, std::string_view pin) {
+  std::string broken_by_pin(char kind, bool is_let_in, std::string_view pin) {
     std::size_t first = log_.size() - 1;
     std::string written;
     for (; first > 0 && written != pin; --first) {
@@ -283,10 +319,10 @@ class Laws : public Frames {
     ++first;
     if (written != pin) return "a PIN is what was written last";
     pin_owner_ = kind;
-    if (kind == 'n' && !has_gone_to_field(first)) return "a new website gets no PIN by habit";
-    if (!rested(first, 700ms, "^", KEYS) && !was_clicked_into(first))
+    if (!is_let_in && !has_gone_to_field(first)) return "a new website gets no PIN by habit";
+    if (!rested(first, 700ms, "^", KEYS) && !was_clicked_into(first, "^"))
       return "a PIN is begun by a hand that is here";
-    for (std::size_t i = first; --i > 0 && !std::string_view("|>eh^").contains(log_[i].what);) {
+    for (std::size_t i = first; --i > 0 && !std::string_view("|<>eh^").contains(log_[i].what);) {
       if (log_[i + 1].at - log_[i].at >= 700ms || CLICKS.contains(log_[i].what)) break;
       if (log_[i].letter) return "a PIN is no end of another line";
     }
@@ -295,14 +331,14 @@ class Laws : public Frames {
 
   bool has_gone_to_field(std::size_t until) const {
     for (std::size_t i = until; i-- > 0 && !std::string_view("!^").contains(log_[i].what);) {
-      if (CLICKS.contains(log_[i].what) && rested(i, 500ms, "!^o", CLICKS)) return true;
+      if (CLICKS.contains(log_[i].what)) return true;
       if (std::string_view("<>").contains(log_[i].what) && rested(i, 500ms, "!^", KEYS)) return true;
     }
     return false;
   }
 
-  bool was_clicked_into(std::size_t until) const {
-    for (std::size_t i = until; i-- > 0 && log_[i].what != '^';)
+  bool was_clicked_into(std::size_t until, std::string_view arrivals) const {
+    for (std::size_t i = until; i-- > 0 && !arrivals.contains(log_[i].what);)
       if (CLICKS.contains(log_[i].what)) return true;
     return false;
   }
@@ -316,16 +352,15 @@ class Laws : public Frames {
     return "one touch refuses one request";
   }
 
-  // Whatever happened before, and whatever the mouse does meanwhile. Only after a dialog has gone with half a
-  // PIN in it, a second typing saves a try.
+  // Whatever happened before, and whatever the mouse does meanwhile.
   bool asks_honest_hands_twice() {
     app.approvals.refuse_all();
-    if (now - cut_pin_ < 10s) pause(10s);
     ImGui::GetIO().MousePos = {0, 0};
     play('2');
-    for (const std::string_view scene : {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "s=|", "ap", "b=kkkkY",
-                                         "n=<p", "n=ip", "n=p=<p", "n=kkkk=<p", "n=p=ip"}) {
-      if (scene.front() == 'n') pause(ApprovalQueue::BETWEEN_STRANGERS);
+    for (const std::string_view scene :
+         {"a=p", "ap", "ao-f1-2p", "^=p", "s=Y", "s=|", "ap", "b=kkkkY", "s=kkkkY", "c=kkkkY", "q=P", "n=<p",
+          "n=ip", "n=p=<p", "n=kkkk=<p", "n=p=ip"}) {
+      pause(scene.front() == 'n' ? ApprovalQueue::BETWEEN_STRANGERS : ApprovalQueue::BETWEEN_PAGES);
       if (scene.front() == '^') ask_for('a');
       for (const char step : scene) play(step);
       if (app.approvals.current()) return true;
@@ -337,7 +372,10 @@ class Laws : public Frames {
   std::list<Question> questions_;
   std::size_t turn_ = 0;
   char pin_owner_ = 0;
-  SteadyTime last_refusal_, cut_pin_;  // a closed list and a click that agreed are like a refusal
+  SteadyTime came_;          // the dialog on top
+  SteadyTime last_refusal_;  // a closed list and a click that agreed are like one
+  SteadyTime last_answer_;   // a yes
+  char last_answered_ = 0;
   char letter_ = 'A';
   milliseconds pace_{};
   std::string law_;

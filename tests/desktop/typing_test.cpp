@@ -97,7 +97,7 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN typed whole before the dialog, then once more", "12345678|?12345678|", "approved 12345678"},
       {"a PIN after text that was long ago", "12^=12345678|", "approved 12345678"},
       {"a PIN after a form that was left with Tab", "12>|?12345678|", "approved 12345678"},
-      {"a PIN begun in a dialog that has gone", "??12x=345678|=12345678|", "approved 12345678"},
+      {"a PIN begun in a dialog that has gone", "??12x345678|=12345678|", "approved 12345678"},
       {"lines for another program", "^67890|12345|-12345|.1-2-3-4-5|", ""},
       {"a line for another program that is too long for a PIN", "^=12345678901234567890|", ""},
       {"lines for another program, with a rest in the first", "^678=90|12345|", ""},

@@ -12,6 +12,7 @@ TEST_F(Frames, offer_an_update_behind_every_approval_and_again_from_the_footer) 
 
   auto approval = ask({});
   EXPECT_FALSE(shows("CÓ BẢN MỚI"));
+  rest();
   press(Key::escape);
   draw();
   ASSERT_EQ(top_layer(), Layer::update);
