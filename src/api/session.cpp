@@ -144,7 +144,13 @@ Caller caller_of(const Session& session, const auto& message) {
           .cancellation = session.socket.peer_gone()};
 }
 
+// A page learns a token's identifier after it was allowed, and anybody who has a signature of the token can
+// work it out. So whoever guesses one must not hear whether the token is here.
 Task<Next> handle(Session& session, SignDigest message) {
+  if (!message.token_id.value_or("").empty()) {
+    const auto paired = co_await pair_website(session, message.request_id);
+    if (!paired) co_return paired.error();
+  }
   auto signing = sign_digest(caller_of(session, message), message.digest_base64);
   const auto signature = co_await while_page_waits(session, message.request_id, std::move(signing));
   if (!signature) co_return signature.error();

@@ -90,7 +90,7 @@ bool TokenReader::is_silent() const {
   return error_ && obstacle_ == Obstacle::silent_card;
 }
 
-bool TokenReader::count_as_missed() {
+bool TokenReader::is_due_for_one_more_list() {
   std::lock_guard lock(mutex_);
   return std::has_single_bit(++times_missed_);
 }
@@ -300,7 +300,7 @@ Task<CardsInSight> read_cards_for(IsWanted is_wanted, std::shared_ptr<TokenReade
     co_await read_side_by_side(left, afresh);
   } else {
     for (const auto& reader : silent)
-      if (!afresh || reader->count_as_missed())
+      if (!afresh || reader->is_due_for_one_more_list())
         TokenReader::order_reading(reader, afresh, co_await asio::this_coro::executor);
   }
 

@@ -43,9 +43,9 @@ class TokenReader {
   std::optional<Fault> fault() const;  // why nothing is known
   bool is_silent() const;              // it has not answered yet, and may be in the wrong way round
 
-  // Somebody wants a list that lacks this silent card. True when it is worth a try, each time after twice as
-  // many lists, so that whoever asks for ever hardly touches it.
-  bool count_as_missed();
+  // Whether a list that lacks this silent card is worth another try. Each call counts as a list, and the next
+  // try takes twice as many, so that whoever asks for ever hardly touches the card.
+  bool is_due_for_one_more_list();
 
   // Reads the card if that is due: `afresh`, because somebody wants to know how it is now. Fires at the end;
   // all who ask meanwhile share one reading. Nothing when all is known.

@@ -7,10 +7,23 @@
 #include "services/signer_headers.hpp"
 #include "services/xades.hpp"
 #include "signing/origins.hpp"
+#include "signing/permissions.hpp"
 #include "signing/token_choice.hpp"
 
 namespace vezuz_izev::services {
 namespace {
+
+// Empty: none. A page learns a token's identifier after it was allowed, so one that guesses must not hear
+// whether the token is here. Programs can look for themselves.
+Task<Outcome<std::string>> read_named_token(const ServiceFacts& facts, const Caller& caller,
+                                            const HttpHeaders& headers) {
+  std::string token_id = read_signer_token_id(facts, headers);
+  const bool is_page = headers.first("origin").has_value();
+  if (token_id.empty() || !is_page) co_return token_id;
+  auto paired = co_await confirm_website_pairing(*caller.service, caller.origin, *caller.cancellation);
+  if (!paired) co_return map_sign_error(facts, std::move(paired.error()));
+  co_return token_id;
+}
 
 Task<Outcome<TokenCertificateEntry>> choose_signer(const ServiceFacts& facts, const Caller& caller,
                                                    std::string preferred_token_id, std::string title) {
@@ -56,8 +69,9 @@ Task<Outcome<SignedDocument>> sign_xml(Caller caller, HttpHeaders headers, Docum
   auto file_name = read_signer_file_name(headers);
   if (!file_name) co_return pass_on(file_name);
 
-  auto token = co_await choose_signer(XML_SERVICE, caller, read_signer_token_id(XML_SERVICE, headers),
-                                      "Chọn chứng thư ký XML");
+  auto token_id = co_await read_named_token(XML_SERVICE, caller, headers);
+  if (!token_id) co_return pass_on(token_id);
+  auto token = co_await choose_signer(XML_SERVICE, caller, std::move(*token_id), "Chọn chứng thư ký XML");
   if (!token) co_return pass_on(token);
   if (token->certificate_der.empty())
     co_return map_sign_error(
@@ -85,8 +99,9 @@ Task<Outcome<SignedDocument>> sign_xml(Caller caller, HttpHeaders headers, Docum
 }
 
 Task<Outcome<SignedDocument>> sign_pdf(Caller caller, HttpHeaders headers, DocumentToSign document) {
-  std::string token_id = read_signer_token_id(PDF_SERVICE, headers);
-  if (token_id.empty()) {
+  auto token_id = co_await read_named_token(PDF_SERVICE, caller, headers);
+  if (!token_id) co_return pass_on(token_id);
+  if (token_id->empty()) {
     auto token = co_await choose_signer(PDF_SERVICE, caller, "", "Chọn chứng thư ký PDF");
     if (!token) co_return pass_on(token);
     token_id = token->token_id;
@@ -94,7 +109,7 @@ Task<Outcome<SignedDocument>> sign_pdf(Caller caller, HttpHeaders headers, Docum
   auto file_name = read_signer_file_name(headers);
   if (!file_name) co_return pass_on(file_name);
 
-  caller.preferred_token_id = std::move(token_id);
+  caller.preferred_token_id = std::move(*token_id);
   caller.description = read_signer_description(headers);
   auto result = co_await sign_pdf_for_origin(std::move(caller),
                                              {.pdf = std::move(document.content),

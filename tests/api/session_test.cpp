@@ -34,9 +34,9 @@ class MainApi : public ::testing::Test {
     return page;
   }
 
-  std::string sign_digest_message(std::string_view id) const {
-    return fmt::format(R"({{"type":"sign_digest","requestId":"{}","digestBase64":"{}"}})", id,
-                       base64(digest));
+  std::string sign_digest_message(std::string_view id, std::string_view token_id = "") const {
+    return fmt::format(R"({{"type":"sign_digest","requestId":"{}","digestBase64":"{}","tokenId":"{}"}})", id,
+                       base64(digest), token_id);
   }
 };
 
@@ -126,6 +126,25 @@ TEST_F(MainApi, signs_a_digest_and_shows_its_record_to_that_website_only) {
   other.next();
   other.send(lookup);
   EXPECT_EQ(error_of(other.reply()), "request_not_found");
+}
+
+TEST_F(MainApi, tells_only_websites_that_may_connect_whether_a_token_is_here) {
+  Page page = connected_page();
+  const auto sign_with = [&](const std::string& token_id) {
+    page.send(sign_digest_message(token_id, token_id));
+    const Json reply = page.reply();
+    return text_at(reply, {"ok"}) == "true" ? "signed" : error_of(reply);
+  };
+  setup.user->follow([](const ConfirmationRequest&) { return testing::refusal(); });
+  EXPECT_EQ(sign_with(setup.token.token_id), "website_not_paired");
+  EXPECT_EQ(sign_with("viri:00"), "website_not_paired");
+
+  setup.user->follow(
+      [&](const ConfirmationRequest& question) { return approval(question.pin_required ? setup.PIN : ""); });
+  EXPECT_EQ(sign_with("viri:00"), "token_not_found");
+  const auto earlier_dialogs = setup.user->dialogs().size();
+  EXPECT_EQ(sign_with(setup.token.token_id), "signed");
+  EXPECT_EQ(setup.user->dialogs().size(), earlier_dialogs + 1) << "nobody is asked twice";
 }
 
 TEST_F(MainApi, answers_other_frames_while_the_person_thinks) {

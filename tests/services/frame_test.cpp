@@ -208,6 +208,23 @@ TEST_F(Frame, a_named_token_signs_without_a_choice) {
   EXPECT_EQ(verdict(post(pdf, pdf_body(PDF), long_name)), "200");
 }
 
+TEST_F(Frame, a_website_is_allowed_to_connect_before_it_hears_whether_a_token_is_here) {
+  const auto sign_with = [&](const Listener& listener, const std::string& token_id) {
+    const auto body = &listener == &xml ? xml_body("<a></a>") : pdf_body(as_bytes("%PDF-"));
+    return verdict(post(listener, body, {{"Origin", "https://portal.vn"}, {"X-Signer-Token-Id", token_id}}));
+  };
+  for (const Listener* listener : {&xml, &pdf}) {
+    user->follow([](const auto&) { return refusal(); });
+    for (const std::string& token_id : {token.token_id, std::string("viri:00")})
+      EXPECT_THAT(sign_with(*listener, token_id), StartsWith("403 Requester website_not_paired")) << token_id;
+  }
+  user->follow([&](const auto& question) { return approval(question.pin_required ? PIN : ""); });
+  EXPECT_THAT(sign_with(xml, "viri:00"), StartsWith("404 Requester token_not_found"));
+  const auto earlier_dialogs = user->dialogs().size();
+  EXPECT_EQ(sign_with(xml, token.token_id), "200");
+  EXPECT_EQ(user->dialogs().size(), earlier_dialogs + 1) << "nobody is asked twice";
+}
+
 TEST_F(Frame, a_client_that_hangs_up_takes_its_dialog_along) {
   user->follow([](const auto&) { return std::nullopt; });
   std::size_t dialogs = 0;

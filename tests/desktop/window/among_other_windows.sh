@@ -19,6 +19,7 @@ browser=$(xdotool getwindowfocus)
 dialogs=0
 is_minimised() { xprop -id "$window" WM_STATE | grep -q Iconic; }
 is_hidden() { xprop -id "$window" WM_STATE | grep -q Withdrawn; }
+is_closed() { is_minimised || is_hidden; }
 
 for place in behind minimised closed_without_a_tray closed_into_a_tray on_another_workspace; do
   # Again where a window went while xdotool looked at it, which ends that.
@@ -32,7 +33,8 @@ for place in behind minimised closed_without_a_tray closed_into_a_tray on_anothe
     closed_into_a_tray)
       trayer --widthtype request &
       started+=($!)
-      closes_into_tray() { xdotool windowactivate "$window" key alt+F4 sleep 0.5 && is_hidden; }
+      # Until the tray is there, the window is minimised. A second Alt+F4 before either has happened closes the browser.
+      closes_into_tray() { xdotool windowactivate --sync "$window" key alt+F4 && await is_closed && is_hidden; }
       await closes_into_tray
       ;;
     on_another_workspace) xdotool set_desktop_for_window "$browser" 1 set_desktop 1 ;;
