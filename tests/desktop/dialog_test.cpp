@@ -151,6 +151,13 @@ TEST_F(Dialogs, without_a_pin_open_on_their_list_of_certificates) {
   EXPECT_EQ(outcome(receiver), "open") << "the list's keys have answered the request";
   press(Key::enter);
   EXPECT_EQ(outcome(receiver), "approved 2");
+
+  auto clicked = ask({.choices = companies});
+  rest();
+  const Box refuse = find(palette::REFUSE);
+  press(Key::space);
+  for (int i = 0; i < 2; ++i) click_at({refuse.corner.x + 9, refuse.corner.y + 9});
+  EXPECT_EQ(outcome(clicked), "open") << "a double click in the list has refused the question behind it";
 }
 
 TEST_F(Dialogs, take_two_columns_before_a_short_content_has_to_be_scrolled) {
