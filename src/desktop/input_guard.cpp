@@ -126,7 +126,7 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
 bool InputGuard::admit_click(const PendingDialog* approval) {
   note_focus(true);
   if (arrival_.is_open()) return clicks_.raise(), false;
-  for (Doubt* doubt : {&clicks_, &still_}) doubt->note_touch();
+  clicks_.note_touch();
   // Who goes to a dialog and clicks into it is at it.
   if (!still_.is_open()) keys_.settle();
   if (text_.is_open() && gives_access(approval)) {

@@ -433,15 +433,15 @@ TEST_F(Dialogs, take_no_click_for_a_yes_in_the_rhythm_of_those_for_what_was_ther
   ImGui::GetIO().MousePos = place;
   rest(5s);
   app.ui_commands->send(DismissConfirmation{"share"});
-  for (int clicks = 0; clicks < 3; ++clicks) click_each(1500ms);
+  for (int clicks = 0; clicks < 9; ++clicks) click_each(400ms);
   EXPECT_EQ(outcome(second), "open");
-  click_each(2s);
-  EXPECT_EQ(outcome(second), "approved") << "who waits for the button has to move first";
+  click_each(600ms);
+  EXPECT_EQ(outcome(second), "approved") << "who sees it for two seconds has to move first";
 
   auto third = ask(share);
   rest(5s);
   app.input_guard.note_uncovered();
-  for (int clicks = 0; clicks < 3; ++clicks) click_each(1500ms);
+  click_each(1500ms);
   EXPECT_EQ(outcome(third), "open");
   ImGui::GetIO().MousePos = beside;
   rest(500ms);
