@@ -21,8 +21,9 @@ struct Caller {
   std::optional<std::string> description;
   std::shared_ptr<CancellationSignal> cancellation = std::make_shared<CancellationSignal>();
 
-  // Told that the person has agreed or refused, before a token gets the PIN. `cancellation` is looked at once
-  // more after it, so who decides here whether that may still fire decides for good.
+  // Told that the person has agreed or refused, before a token of this machine gets the PIN; never for a
+  // shared one. `cancellation` is looked at once more after it, so who decides here whether that may still
+  // fire decides for good.
   std::function<void()> when_answered = nullptr;
 };
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "foundation/encoding.hpp"
+#include "integrations/minvoice/jobs/commands_at_work.hpp"
 #include "integrations/minvoice/minvoice.hpp"
 #include "tests/support/invoice_service.hpp"
 #include "tests/support/masked_text.hpp"
@@ -208,6 +209,19 @@ TEST_F(Commands, each_page_is_told_of_the_certificate_that_was_chosen_for_it) {
     EXPECT_THAT(page.answer(), HasSubstr(setup.token.certificate_serial));
 }
 
+TEST_F(Commands, a_new_website_that_asks_again_and_again_gets_one_question_and_its_answer) {
+  setup.user->follow([](const ConfirmationRequest&) { return std::nullopt; });
+  for (std::size_t questions = 1;
+       const auto& [is_allowed, told] : {std::pair(false, "rejected this website"), {true, "SerialNumber"}}) {
+    for (int asked = 0; asked < 3; ++asked) page.command({{"CommandName", "TokenInfo"}});
+    EXPECT_THAT(page.ask({{"CommandName", "X"}}), HasSubstr("no implemented adapter"));
+    ASSERT_TRUE(setup.user->wait_for_dialogs(questions));
+    setup.user->answer(setup.user->dialogs().back().id, {.approved = is_allowed});
+    for (int asked = 0; asked < 3; ++asked) EXPECT_THAT(page.answer(), HasSubstr(told));
+    EXPECT_EQ(setup.user->dialogs().size(), questions++);
+  }
+}
+
 TEST_F(Commands, what_a_person_has_agreed_to_is_signed_though_its_page_goes_and_another_asks_again) {
   InvoicePage other_page(old_hub, "https://a.d-erazado-com-vn.example");
   setup.backend->when_signing = [&] {
@@ -269,6 +283,32 @@ TEST_F(Commands, the_older_pages_hear_why_nothing_was_signed) {
   };
   for (const auto& [arguments, message] : cases)
     EXPECT_EQ(legacy(arguments), fmt::format("{{\n  \"error\": \"{}\"\n}}", message)) << arguments;
+}
+
+TEST_F(Commands, an_order_that_is_dropped_while_it_waits_for_its_turn_holds_up_no_other) {
+  Event begun, replaced, cleared_away;
+  const CommandsAtWork::Work slow = [&](Caller caller) -> Task<CommandsAtWork::Answer> {
+    begun.fire();
+    co_await caller.cancellation->wait();
+    replaced.fire();
+    co_await cleared_away.wait();
+    co_return "late";
+  };
+  const CommandsAtWork::Work quick = [](const Caller&) -> Task<CommandsAtWork::Answer> { co_return "done"; };
+  CommandsAtWork at_work;
+  const auto order = [&](const CommandsAtWork::Work& work) {
+    return at_work.answer({"same"}, {.service = setup.service, .origin = "https://a.example"}, work);
+  };
+  std::optional<CommandsAtWork::Answer> first, second;
+  TaskHandle working = runtime.spawn(keep_value(order(slow), first));
+  runtime.run(begun.wait());
+  TaskHandle waiting = runtime.spawn(keep_value(order(quick), second));
+  runtime.run(replaced.wait());
+  waiting.cancel();
+  runtime.run(waiting.finished().wait());
+  cleared_away.fire();
+  EXPECT_EQ(runtime.run(with_limit(std::chrono::seconds(20), order(quick))), "done");
+  runtime.run(working.finished().wait());
 }
 
 }  // namespace

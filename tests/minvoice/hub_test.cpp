@@ -229,6 +229,7 @@ TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_an
   page.next();
   order_at_another_page();  // while it waits for nothing
   page.ask(R"({"H":"h","M":"wait"})");
+  negotiate(hub, ALLOWED);
   send("order");
   EXPECT_THAT(page.next(), HasSubstr(R"(["order"])"));
   order_at_another_page();
@@ -246,11 +247,45 @@ TEST_F(PatientHub, has_a_page_that_waits_come_again_when_the_person_orders_at_an
   EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
 }
 
+TEST_F(PatientHub, gives_up_the_call_of_a_page_that_hung_up_once_its_site_opens_another) {
+  Page page = open("connect");
+  page.next();
+  page.ask(R"({"H":"h","M":"wait"})");
+  page.leave();
+  std::this_thread::sleep_for(100ms);
+  negotiate(hub, {{"Origin", "https://b.shop.example"}});
+  EXPECT_EQ(given_up, 0);
+  EXPECT_TRUE(testing::wait_until([&] {
+    negotiate(hub, ALLOWED);
+    return given_up == 1;
+  }));
+}
+
+TEST_F(PatientHub, begins_every_call_anew_that_a_page_made_before_it_came_again) {
+  Page page = open("connect");
+  page.next();
+  page.ask(R"({"H":"h","M":"wait"})");
+  order_at_another_page();
+  EXPECT_EQ(page.next(), "peer_closed");
+  send("wait");
+  EXPECT_TRUE(testing::wait_until([&] {
+    order_at_another_page();
+    return given_up == 2;
+  }));
+
+  may_answer.fire();
+  Page again = open("reconnect");
+  again.next();
+  for (int call = 0; call < 2; ++call) EXPECT_THAT(again.next(), HasSubstr(R"("A":["wait"])"));
+}
+
 TEST_F(QuickHub, gives_up_the_call_of_a_page_that_does_not_come_again) {
   Page frozen = open("connect");
   frozen.ask(R"({"H":"h","M":"wait"})");
-  order_at_another_page();
-  EXPECT_TRUE(testing::wait_until([&] { return given_up == 1; }));
+  EXPECT_TRUE(testing::wait_until([&] {
+    order_at_another_page();
+    return given_up == 1;
+  }));
 }
 
 TEST_F(Hub, remembers_on_a_socket_that_the_person_has_agreed_and_not_on_a_shared_connection) {

@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "foundation/text.hpp"
 #include "integrations/minvoice/jobs/invoices.hpp"
 #include "integrations/minvoice/minvoice.hpp"
@@ -333,10 +335,17 @@ TEST_F(Jobs, an_order_makes_way_for_another_pages_and_comes_again_when_its_own_i
   ASSERT_TRUE(setup.user->wait_for_dialogs(3));
   EXPECT_EQ(setup.user->open_dialogs(), 1) << "the PIN for this order would sign the other one";
 
+  service->answer_next(DOWNLOAD, {.body = invoice_zip({FIRST, SECOND}, 7)});  // corrected
+  auto answer = std::async([&] { return page.answer(); });
+  auto second_answer = std::async([&] { return second_tab.answer(); });
+  EXPECT_TRUE(setup.user->wait_for_dialogs(4));
   setup.user->follow([](const ConfirmationRequest&) { return approval(SigningSetup::PIN); });
-  setup.user->answer(setup.user->dialogs().back().id, refusal());
-  EXPECT_THAT(second_tab.answer(), HasSubstr("rejected"));
-  EXPECT_THAT(page.answer(), HasSubstr("Successful"));
+  setup.user->answer(setup.user->dialogs()[2].id, refusal());
+  setup.user->answer(setup.user->dialogs().back().id, approval(SigningSetup::PIN));
+  EXPECT_THAT(second_answer.get(), HasSubstr("rejected"));
+  EXPECT_THAT(answer.get(), HasSubstr("Successful"));
+  EXPECT_THAT(service->last_upload()[FIRST + ".xml"], HasSubstr("<STT>7</STT>"));
+  EXPECT_EQ(setup.user->dialogs().size(), 4) << "the two call each other off";
 }
 
 TEST_F(Jobs, a_refused_order_stays_refused_although_another_page_orders_while_it_is_cleared_away) {
@@ -344,11 +353,14 @@ TEST_F(Jobs, a_refused_order_stays_refused_although_another_page_orders_while_it
   InvoicePage second_tab(hub);
   page.command(TWO_INVOICES);
   ASSERT_TRUE(setup.user->wait_for_dialogs(2));
+  std::promise<void> recalled;
   service->meanwhile(DELETE, [&] {
     second_tab.command({{"CommandName", "SignSS04"}, {"Id", FIRST}});
     while (page.socket.next() != "peer_closed") continue;
+    recalled.set_value();
   });
   setup.user->answer(setup.user->dialogs().back().id, refusal());
+  recalled.get_future().wait();
   EXPECT_THAT(page.answer(), HasSubstr("rejected"));
 }
 

@@ -60,20 +60,26 @@ void HubConnection::page_has_gone() {
 void HubConnection::recall() {
   std::lock_guard lock(mutex_);
   const auto gone = gone_.lock();
-  const bool has_gone_for_good = gone && gone->fired() && !gone->shown;
+  const bool has_gone_for_good = gone && gone->fired() && !gone->may_come_again;
   if (!gone || has_gone_for_good) return;
-  if (!gone->shown || gone->shown->fired()) gone->shown = shown_ = std::make_shared<Event>();
+  if (shown_->fired()) shown_ = std::make_shared<Event>();
+  gone->may_come_again = true;
   gone->fire();
   std::exchange(recall_, std::make_shared<Event>())->fire();
+}
+
+bool HubConnection::is_served() const {
+  std::lock_guard lock(mutex_);
+  return visits_ > 0;
 }
 
 Task<std::shared_ptr<PageSignal>> HubConnection::signal_once_shown(std::shared_ptr<PageSignal> signal) {
   std::shared_ptr<Event> shown;
   {
     std::lock_guard lock(mutex_);
-    shown = signal->shown;
+    if (!signal->may_come_again) co_return nullptr;
+    shown = shown_;
   }
-  if (!shown) co_return nullptr;
   const auto executor = co_await asio::this_coro::executor;
   Deadline absence(executor, absence_limit_);
   if (co_await first_of(*shown, absence.passed()) == 1) co_return nullptr;

@@ -6,7 +6,7 @@ namespace vezuz_izev::minvoice {
 
 // Fires when a page has gone, or has to show that it is still there.
 struct PageSignal : CancellationSignal {
-  std::shared_ptr<Event> shown;  // fires when it has; none when the page has gone for good
+  bool may_come_again = false;  // else the page has gone for good
 };
 
 // One page, across all the sockets and polls that it uses: whether it is there, and the messages that wait
@@ -45,6 +45,7 @@ class HubConnection {
   // Browsers keep a page that was left frozen for "Back", with its connections. So this ends those of a page
   // that waits for an answer, and one that is there comes again.
   void recall();
+  bool is_served() const;  // by a socket or a poll
 
   // Once `signal` has fired: the one for the same call to begin anew, when the page has shown itself.
   Task<std::shared_ptr<PageSignal>> signal_once_shown(std::shared_ptr<PageSignal> signal);
@@ -78,7 +79,7 @@ class HubConnection {
   std::size_t visits_ = 0;
   std::weak_ptr<PageSignal> gone_;  // there while the page waits for an answer
   std::shared_ptr<Event> recall_ = std::make_shared<Event>();
-  std::shared_ptr<Event> shown_ = std::make_shared<Event>();  // by the first visit after the last recall
+  std::shared_ptr<Event> shown_ = std::make_shared<Event>();  // by the first visit after a recall
   std::optional<TaskHandle> absence_;                         // while nothing serves the page
   std::deque<std::string> queue_;
   std::size_t bytes_ = 0;

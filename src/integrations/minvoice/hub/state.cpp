@@ -46,6 +46,8 @@ std::string HubState::register_connection(std::string site) {
     connections_.erase(std::ranges::min_element(connections_, {}, [&](const auto& other) {
       return std::pair(other->is_strangers() != is_strangers, other->awaits_answer());
     }));
+  for (const auto& other : connections_)
+    if (!is_strangers && other->site == connection->site && !other->is_served()) other->recall();
   connections_.push_back(connection);
   return connection->token;
 }

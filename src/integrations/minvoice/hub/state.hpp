@@ -24,7 +24,8 @@ class HubState {
   const HubTimes times;
 
   // Gives the new token. `site` is empty for a page that may not invoke. The oldest of its kind that
-  // waits for no answer makes room; whoever still holds its connection goes on with it.
+  // waits for no answer makes room; whoever still holds its connection goes on with it. Pages of the site
+  // that nothing serves are recalled: a browser closes a page's connections before it loads it again.
   std::string register_connection(std::string site);
   Result<std::shared_ptr<HubConnection>> check_connection_token(std::string_view token) const;
   void forget(const std::shared_ptr<HubConnection>& connection);

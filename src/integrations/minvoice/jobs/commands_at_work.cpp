@@ -16,26 +16,32 @@ struct CommandsAtWork::Order {
 
 Task<CommandsAtWork::Answer> CommandsAtWork::answer(JsonArray command, Caller caller, Work work) {
   command.emplace_back(caller.origin);
-  const std::string name = write_json(std::move(command));
-  auto order = std::make_shared<Order>();
-  order->pages.push_back(caller.cancellation);
-
-  while (const auto before = take_place(name, order)) {
-    co_await before->ended.wait();
-    if (before->newer == order) break;
-    if (before->answer) co_return before->answer;  // who asks after a failure does not hear of it
+  std::string name = write_json(std::move(command));
+  auto order = order_to_join(name, caller);
+  if (!order) {
+    order = std::make_shared<Order>();
+    order->pages.push_back(caller.cancellation);
+    co_await carry_out(std::move(name), order, std::move(caller), std::move(work));
   }
-  co_await carry_out(order, std::move(caller), std::move(work));
-  while (order->newer) {
-    order = order->newer;
+  while (true) {
     co_await order->ended.wait();
+    if (!order->newer) co_return order->answer;
+    order = order->newer;
   }
-  if (!order->answer && order->called_off->fired()) co_return std::unexpected(website_disconnected_error());
-  co_return order->answer;
 }
 
 bool is_called_off(const ServiceError& error) {
   return error.code == website_disconnected_error().code;
+}
+
+std::shared_ptr<CommandsAtWork::Order> CommandsAtWork::order_to_join(const std::string& name,
+                                                                     const Caller& caller) {
+  if (caller.service->store->website_is_paired(caller.origin).value_or(true)) return nullptr;
+  std::lock_guard lock(mutex_);
+  const auto place = orders_.find(name);
+  if (place == orders_.end() || !std::ranges::count(place->second->pages, caller.cancellation))
+    return nullptr;
+  return place->second;
 }
 
 // Gives the order that was at work. Unless the person has answered that one, it has made way.
@@ -52,7 +58,7 @@ std::shared_ptr<CommandsAtWork::Order> CommandsAtWork::take_place(const std::str
   return std::exchange(place, order);
 }
 
-Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Work work) {
+Task<> CommandsAtWork::carry_out(std::string name, std::shared_ptr<Order> order, Caller caller, Work work) {
   struct End {
     CommandsAtWork& all;
     const std::shared_ptr<Order>& order;
@@ -62,6 +68,13 @@ Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Wo
       order->ended.fire();
     }
   } end{*this, order};
+  while (const auto before = take_place(name, order)) {
+    co_await before->ended.wait();
+    if (before->newer == order) break;
+    if (!before->answer) continue;  // who asks after a failure does not hear of it
+    order->answer = before->answer;
+    co_return;
+  }
   if (order->called_off->fired()) co_return;
 
   caller.cancellation = order->called_off;
@@ -72,7 +85,7 @@ Task<> CommandsAtWork::carry_out(std::shared_ptr<Order> order, Caller caller, Wo
   std::optional<Answer> answer;
   co_await run_beside(watch_pages(order),
                       [&](TaskHandle) { return keep_value(work(std::move(caller)), answer); });
-  order->answer = std::move(*answer);
+  if (*answer || !order->called_off->fired()) order->answer = std::move(*answer);
 }
 
 Task<> CommandsAtWork::watch_pages(std::shared_ptr<Order> order) {

@@ -8,7 +8,8 @@ namespace vezuz_izev::minvoice {
 // People correct an invoice and order its signature anew, click twice, or come back to a dialog that is older
 // than what they see. So an order takes the place of an equal one that nobody has answered yet, and all
 // pages that wait get its answer. What the person has agreed to is carried out to its end, and what they have
-// refused stays refused. Safe from any thread.
+// refused stays refused. A page that repeats itself while its website is new waits for the first answer:
+// another question would take that one from the person. Safe from any thread.
 class CommandsAtWork {
  public:
   using Answer = Result<std::string>;
@@ -22,8 +23,9 @@ class CommandsAtWork {
  private:
   struct Order;
 
+  std::shared_ptr<Order> order_to_join(const std::string& name, const Caller& caller);
   std::shared_ptr<Order> take_place(const std::string& name, const std::shared_ptr<Order>& order);
-  Task<> carry_out(std::shared_ptr<Order> order, Caller caller, Work work);
+  Task<> carry_out(std::string name, std::shared_ptr<Order> order, Caller caller, Work work);
   Task<> watch_pages(std::shared_ptr<Order> order);
 
   std::mutex mutex_;
