@@ -41,11 +41,7 @@ void Doubt::note_rest(SteadyTime now) {
 }
 
 bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approval) {
-  const ImVec2 at = ImGui::GetIO().MousePos;
-  if (ImGui::IsMousePosValid(&at)) {
-    if (!still_at_) still_at_ = at;
-    if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) still_.settle();
-  }
+  note_pointer(ImGui::GetIO().MousePos);
 
   // Nobody but the person opens the menu.
   const std::pair now_on_top(top == Layer::menu ? Layer::main_window : top, approval ? turn : 0);
@@ -64,6 +60,12 @@ void InputGuard::note_focus(bool is_here) {
   if (std::exchange(has_focus_, is_here) == is_here) return;
   (is_here ? clicks_ : keys_).raise();
   pin_is_whole_ = false;
+}
+
+void InputGuard::note_pointer(ImVec2 at) {
+  if (!ImGui::IsMousePosValid(&at)) return;
+  if (!still_at_) still_at_ = at;
+  if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) still_.settle();
 }
 
 void InputGuard::note_uncovered() {

@@ -38,6 +38,7 @@ class InputGuard {
 
   void note_focus(bool is_here);  // it goes to another program or comes back, perhaps in the middle of a word
   bool has_focus() const { return has_focus_; }
+  void note_pointer(ImVec2 at);  // each of its steps: a busy desktop draws no frame between them
   void note_uncovered();  // the pointer has come, or the program has gone that lay between it and the window
   void note_text();       // what was typed is no PIN, or its dialog has gone: more of it may follow
 

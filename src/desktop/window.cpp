@@ -133,6 +133,11 @@ class NativeWindow final : public DesktopShell {
     if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_LEAVE) pointer_.reset();
   }
 
+  // In pixels, at the event that is being handled. ImGui asks for what holds now.
+  ImVec2 pointer() const {
+    return pointer_ ? ImVec2(pointer_->x * density_, pointer_->y * density_) : ImVec2(-FLT_MAX, -FLT_MAX);
+  }
+
   // Asks the X server, so once for all that is drawn until there is no more input.
   void follow_screens() {
     if (hidden_) return;
@@ -220,8 +225,8 @@ class NativeWindow final : public DesktopShell {
     int width = 0, pixels = 0, pixel_rows = 0;
     SDL_GetWindowSize(window_, &width, nullptr);
     SDL_GL_GetDrawableSize(window_, &pixels, &pixel_rows);
-    const float density = width > 0 ? static_cast<float>(pixels) / static_cast<float>(width) : 1;
-    const float scale = density * place_.screens().scale;
+    density_ = width > 0 ? static_cast<float>(pixels) / static_cast<float>(width) : 1;
+    const float scale = density_ * place_.screens().scale;
     if (scale != scale_ || fonts_lack_characters()) {
       scale_ = scale;
       load_fonts(scale);
@@ -235,9 +240,7 @@ class NativeWindow final : public DesktopShell {
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
     io.DisplayFramebufferScale = {1, 1};
-    // Of the event that is being handled. ImGui asks for what holds now, which may be another button by then.
-    io.MousePos =
-        pointer_ ? ImVec2(pointer_->x * density, pointer_->y * density) : ImVec2(-FLT_MAX, -FLT_MAX);
+    io.MousePos = pointer();
     io.MouseDown[ImGuiMouseButton_Left] = button_is_down_;
     ImGui::NewFrame();
   }
@@ -252,6 +255,7 @@ class NativeWindow final : public DesktopShell {
   LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
   bool button_is_down_ = false;
+  float density_ = 1;  // pixels in such a unit
   float scale_ = 0;
   std::size_t shown_picture_ = 0;
   std::pair<float, float> shown_size_;
@@ -306,6 +310,7 @@ void take_event(NativeWindow& window, DesktopApp& app, SDL_Event& event) {
   if (event.type == SDL_MOUSEBUTTONDOWN && !takes_click(app)) return;
   ImGui_ImplSDL2_ProcessEvent(&event);
   window.follow_pointer(event);
+  app.input_guard.note_pointer(window.pointer());
   if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) window.run_frame(app);
 }
 
