@@ -173,6 +173,7 @@ void Person::wait_for_dialog() const {
 
 void Person::answer_dialog(std::string_view key, std::string_view pin) const {
   wait_for_dialog();
+  if (key == "Escape") std::this_thread::sleep_for(600ms);  // nothing refuses what has just come
   if (!pin.empty()) {
     if (dialog_opens_on_refusal()) press("shift+Tab");
     type(pin);
