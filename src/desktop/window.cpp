@@ -125,12 +125,15 @@ class NativeWindow final : public DesktopShell {
       pointer_ = at.windowID ? std::optional(ImVec2(static_cast<float>(at.x), static_cast<float>(at.y)))
                              : std::nullopt;
     };
-    if (event.type == SDL_MOUSEMOTION) place(event.motion);
+    if (event.type == SDL_WINDOWEVENT &&
+        (event.window.event == SDL_WINDOWEVENT_ENTER || event.window.event == SDL_WINDOWEVENT_LEAVE))
+      pointer_.reset(), has_just_come_ = true;
+    // The first motion after it came may still tell where it had left the window.
+    if (event.type == SDL_MOUSEMOTION && !std::exchange(has_just_come_, false)) place(event.motion);
     if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) {
       place(event.button);
       if (event.button.button == SDL_BUTTON_LEFT) button_is_down_ = event.type == SDL_MOUSEBUTTONDOWN;
     }
-    if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_LEAVE) pointer_.reset();
   }
 
   // In pixels, at the event that is being handled. ImGui asks for what holds now.
@@ -254,6 +257,7 @@ class NativeWindow final : public DesktopShell {
   bool minimised_ = false;  // here; the person may have brought it back since
   LinkQuestion link_question_;
   std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
+  bool has_just_come_ = false;
   bool button_is_down_ = false;
   float density_ = 1;  // pixels in such a unit
   float scale_ = 0;
