@@ -48,10 +48,11 @@ class Clients {
   }
 
   // The token's, as one of the plug-ins tells it: "CertBase64" or "SerialNumber".
-  std::string certificate(std::string_view fact) {
+  void read_certificate() {
     Page page = open(11984, "/plugin", "https://app.viri.example");
-    return text_at(inner(page.ask(R"({"action":"GetCertInfo"})"), "data"), {fact});
+    certificate_ = inner(page.ask(R"({"action":"GetCertInfo"})"), "data");
   }
+  std::string certificate(std::string_view fact) const { return text_at(certificate_, {fact}); }
 
   // A reply's member that holds JSON as a text.
   static Json inner(const std::string& reply, std::string_view key) {
@@ -87,6 +88,7 @@ class Clients {
   }
 
   Runtime runtime_;
+  Json certificate_;
 };
 
 AssertionResult main_api(Clients& clients) {
@@ -299,33 +301,43 @@ TEST(AllEndpoints, come_up_in_their_order) {
   EXPECT_EQ(ports, expected) << agent.output();
 }
 
+// Each has an agent of its own: new websites that come one after the other wait.
 class EveryEndpoint : public ::testing::TestWithParam<Endpoint> {
  protected:
   static void SetUpTestSuite() {
     ASSERT_TRUE(StandIn::is_possible());
     ASSERT_EQ(Companion({program("make-local-tls")}).wait(), 0);
     clients = std::make_unique<Clients>();
-    agent = std::make_unique<Companion>(std::vector<std::string>{program("vezuz_izev")});
-    person.wait_for_window();
+    const auto agent = start_agent();
+    agree_until_over(std::async(std::launch::async, [] { clients->read_certificate(); }));
   }
 
-  static void TearDownTestSuite() {
-    agent.reset();
-    clients.reset();
+  static void TearDownTestSuite() { clients.reset(); }
+
+  static std::unique_ptr<Companion> start_agent() {
+    auto agent = std::make_unique<Companion>(std::vector<std::string>{program("vezuz_izev")});
+    person.wait_for_window();
+    wait_until([] { return std::ranges::count(listening_ports(), std::end(ENDPOINTS)[-1].ports.front()); });
+    return agent;
+  }
+
+  // Tells how many dialogs there were.
+  static int agree_until_over(const auto& work) {
+    const auto is_over = [&] { return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+    int dialogs = 0;
+    for (; wait_until([&] { return is_over() || something_takes_keys(); }) && !is_over(); ++dialogs)
+      person.agree(PIN);
+    return dialogs;
   }
 
   static inline std::unique_ptr<Clients> clients;
-  static inline std::unique_ptr<Companion> agent;
   static inline Person person;
 };
 
 TEST_P(EveryEndpoint, signs_through_the_window) {
+  const auto agent = start_agent();
   auto verdict = std::async(std::launch::async, GetParam().sign, std::ref(*clients));
-  const auto is_over = [&] { return verdict.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
-  int dialogs = 0;
-  for (; wait_until([&] { return is_over() || something_takes_keys(); }) && !is_over(); ++dialogs)
-    person.agree(PIN);
-  EXPECT_GT(dialogs, 0);
+  EXPECT_GT(agree_until_over(verdict), 0);
   EXPECT_TRUE(verdict.get()) << agent->output();
 }
 
