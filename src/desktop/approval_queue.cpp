@@ -45,7 +45,7 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
   website_at_work_ = approved ? website_of(current_->request) : std::nullopt;
   strangers_time_ = clock_() + BETWEEN_STRANGERS;
-  pages_time_ = clock_() + (approved ? BETWEEN_PAGES : std::chrono::seconds(0));
+  if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
   for (PendingDialog& dialog : pending_dialogs_) {
     dialog.is_let_in = false;
     // What else a new website has asked for meanwhile is no first contact any more.

@@ -58,7 +58,7 @@ bool InputGuard::follow(Layer top, std::size_t turn, const PendingDialog* approv
 
 void InputGuard::note_focus(bool is_here) {
   if (std::exchange(has_focus_, is_here) == is_here) return;
-  (is_here ? clicks_ : keys_).raise();
+  (is_here ? presses_ : keys_).raise();
   pin_is_whole_ = false;
 }
 
@@ -78,13 +78,13 @@ void InputGuard::note_text() {
 }
 
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&arrival_, &keys_, &clicks_, &still_, &text_})
+  for (Doubt* doubt : {&arrival_, &keys_, &presses_, &still_, &text_})
     if (has_focus_ || doubt != &keys_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&arrival_, &keys_, &clicks_, &still_, &text_})
+  for (const Doubt* doubt : {&arrival_, &keys_, &presses_, &still_, &text_})
     if (doubt->is_open() && (has_focus_ || doubt != &keys_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
@@ -93,8 +93,8 @@ std::optional<SteadyTime> InputGuard::next_look() const {
 bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const PendingDialog* approval) {
   const bool wants_pin = approval && approval->takes_pin, wants_yes = approval && !wants_pin;
   note_focus(true);  // also where no window manager tells of it
-  if (arrival_.is_open() && wants_yes) keys_.raise();
-  for (Doubt* doubt : {&keys_, &text_}) doubt->note_touch();
+  if (arrival_.is_open() && wants_yes) presses_.raise();
+  for (Doubt* doubt : {&keys_, &presses_, &text_}) doubt->note_touch();
   if (!keystroke) return false;
 
   const bool space_opens_list = wants_yes && !approval->request.choices.empty();
@@ -127,12 +127,12 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
 
 bool InputGuard::admit_click(const PendingDialog* approval) {
   note_focus(true);
-  if (arrival_.is_open()) return clicks_.raise(), false;
-  clicks_.note_touch();
+  if (arrival_.is_open()) return presses_.raise(), false;
+  presses_.note_touch();
   // Who goes to a dialog and clicks into it is at it.
   if (!still_.is_open()) keys_.settle();
   if (text_.is_open() && gives_access(approval)) {
-    clicks_.raise();
+    presses_.raise();
     if (approval->request.kind == ConfirmationKind::remote_pairing) note_uncovered();
   }
   text_.settle();
@@ -147,7 +147,7 @@ bool InputGuard::admit_pin(const ConfirmationRequest& request) {
 }
 
 bool InputGuard::click_agrees(const PendingDialog* approval) const {
-  return !(arrival_.is_open() || clicks_.is_open() ||
+  return !(arrival_.is_open() || presses_.is_open() ||
            (gives_access(approval) && (still_.is_open() || text_.is_open())));
 }
 
@@ -156,7 +156,8 @@ bool InputGuard::takes_keys(const PendingDialog* approval) const {
 }
 
 bool InputGuard::key_agrees(const PendingDialog* approval) const {
-  return top_.first == Layer::main_window || !(arrival_.is_open() || keys_.is_open() || ends_text(approval));
+  return top_.first == Layer::main_window ||
+         !(arrival_.is_open() || keys_.is_open() || presses_.is_open() || ends_text(approval));
 }
 
 bool InputGuard::ends_text(const PendingDialog* approval) const {

@@ -64,8 +64,8 @@ class InputGuard {
 
   using Rest = std::chrono::milliseconds;
   Doubt arrival_{Rest(500)};  // another dialog has just come: nothing counts, and no touch makes that longer
-  Doubt keys_{Rest(700)};     // they went elsewhere, or their hand did not rest while the dialog came
-  Doubt clicks_{Rest(500)};   // the same
+  Doubt keys_{Rest(700)};     // they went elsewhere, or another PIN is wanted than the last
+  Doubt presses_{Rest(500)};  // clicks went elsewhere, or a hand did not rest while the dialog came
   Doubt still_{Rest(2000)};   // the hand has not moved since something came or went under it
   Doubt text_{Rest(10'000)};  // somebody writes where no PIN is wanted: what ends that agrees to nothing
 

@@ -216,6 +216,16 @@ TEST_F(Approvals, of_other_websites_wait_after_each_answer) {
     }
 }
 
+TEST_F(Approvals, of_other_websites_come_no_sooner_when_a_refusal_follows_a_yes) {
+  auto first = ask("portal", true), second = ask("portal", true), other = ask("page", true);
+  answer(true);
+  pass(1s);
+  answer(false);
+  EXPECT_EQ(shown(), "none");
+  pass(2s);
+  EXPECT_EQ(shown(), "page");
+}
+
 TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
   const ConfirmationRequest signature{.website = "new", .grants_access = true, .pin_required = true};
   auto first = ask(signature), second = ask(signature);

@@ -118,6 +118,8 @@ TEST_F(Typing, agrees_to_what_it_was_meant_for_and_costs_no_try_elsewhere) {
       {"a PIN for a new website, whose field was gone to", "n=12345678|=>>12345678|", "approved 12345678"},
       {"a code for the page of a new website after a look at its dialog", "n=>>^=12345678|", ""},
       {"Enter, calmly", "!=|", "approved"},
+      {"Enter too early, and again", "!.|-|", "approved"},
+      {"Enter too early, and at once again", "!.|.|", ""},
       {"Enter after a line that was begun before the dialog", "12!=|", ""},
       {"Enter after a line that was begun in the dialog", "!=12=|", ""},
   };
