@@ -131,7 +131,7 @@ bool InputGuard::admit_click(const PendingDialog* approval) {
   presses_.note_touch();
   // Who goes to a dialog and clicks into it is at it.
   if (!still_.is_open()) keys_.settle();
-  if (text_.is_open() && gives_access(approval)) {
+  if (ends_text(approval) && gives_access(approval)) {
     presses_.raise();
     if (approval->request.kind == ConfirmationKind::remote_pairing) note_uncovered();
   }
@@ -148,7 +148,7 @@ bool InputGuard::admit_pin(const ConfirmationRequest& request) {
 
 bool InputGuard::click_agrees(const PendingDialog* approval) const {
   return !(arrival_.is_open() || presses_.is_open() ||
-           (gives_access(approval) && (still_.is_open() || text_.is_open())));
+           (gives_access(approval) && (still_.is_open() || ends_text(approval))));
 }
 
 bool InputGuard::takes_keys(const PendingDialog* approval) const {
