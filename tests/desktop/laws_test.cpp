@@ -381,6 +381,11 @@ class Laws : public Frames {
   std::string law_;
 };
 
+// Another website asks just after the person has signed at the portal.
+TEST_F(Laws, hold_where_chance_seldom_leads) {
+  for (const char* const scene : {"a=Pq=P", "a=Pn=P", "a=Pl=Y"}) EXPECT_EQ(broken_by(scene), "") << scene;
+}
+
 TEST_F(Laws, hold_in_any_scene) {
   std::mt19937 chance(7);
   std::uniform_int_distribution<std::size_t> any_step(0, STEPS.size() - 1);
