@@ -130,6 +130,8 @@ class NativeWindow final : public DesktopShell {
       pointer_.reset(), has_just_come_ = true;
     // The first motion after it came may still tell where it had left the window.
     if (event.type == SDL_MOUSEMOTION && !std::exchange(has_just_come_, false)) place(event.motion);
+    if (event.type == SDL_MOUSEWHEEL)
+      pointer_ = {static_cast<float>(event.wheel.mouseX), static_cast<float>(event.wheel.mouseY)};
     if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) {
       place(event.button);
       if (event.button.button == SDL_BUTTON_LEFT) button_is_down_ = event.type == SDL_MOUSEBUTTONDOWN;
