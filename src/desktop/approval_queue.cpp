@@ -6,16 +6,20 @@ namespace vezuz_izev {
 namespace {
 
 // The author of a share's link writes the one that it names.
-std::optional<std::string> website_of(const ConfirmationRequest& request) {
-  return request.kind == ConfirmationKind::remote_pairing ? std::nullopt : request.website;
+const std::optional<std::string>& website_of(const ConfirmationRequest& request) {
+  static const std::optional<std::string> NONE;
+  return request.kind == ConfirmationKind::remote_pairing ? NONE : request.website;
 }
 
 }  // namespace
 
 void ApprovalQueue::accept(Confirm command) {
   if (command.reply.abandoned()) return;
+  const std::size_t place = place_in_line(command.request);
+  // Before its texts, which may be long, are made displayable.
+  if (size() >= MOST_DIALOGS && place >= pending_dialogs_.back().place_in_line) return;
   PendingDialog dialog = make_pending_dialog(std::move(command));
-  dialog.place_in_line = place_in_line(dialog.request);
+  dialog.place_in_line = place;
   put_in_line(std::move(dialog));
   if (size() > MOST_DIALOGS) pending_dialogs_.pop_back();
 }

@@ -47,11 +47,11 @@ class Clients {
     return parse_json(fetch_now(request).value().body).value();
   }
 
-  // The token's, as one of the plug-ins tells it: "CertBase64" or "SerialNumber".
   void read_certificate() {
     Page page = open(11984, "/plugin", "https://app.viri.example");
     certificate_ = inner(page.ask(R"({"action":"GetCertInfo"})"), "data");
   }
+  // The token's, as one of the plug-ins tells it: "CertBase64" or "SerialNumber".
   std::string certificate(std::string_view fact) const { return text_at(certificate_, {fact}); }
 
   // A reply's member that holds JSON as a text.
