@@ -7,9 +7,10 @@
 // is commonly known of the family; none was checked against a token in the hand. With a token and a trace of
 // its talk, look here first.
 //
-// Three habits are guesses too, and stand in the code of the secure channel: the command counter rises before
-// each command and not for answers; the command's MAC covers the header in a block of its own, and a second
-// block only when there are objects; an answer's MAC starts from its command's counter.
+// Four habits are guesses too. Three stand in the code of the secure channel: the command counter rises
+// before each command and not for answers; the command's MAC covers the header in a block of its own, and a
+// second block only when there are objects; an answer's MAC starts from its command's counter. One stands in
+// the code of signing: the PIN command without data tells how many tries are left, and uses up none.
 namespace vezuz_izev::card_facts {
 
 template <std::size_t N>

@@ -1,5 +1,7 @@
 #include "viri-token/signing.hpp"
 
+#include <fmt/format.h>
+
 #include "foundation/wanted_work.hpp"
 #include "viri-token/card_facts.hpp"
 #include "viri-token/card_files.hpp"
@@ -124,11 +126,12 @@ TokenResult<std::vector<CardSignature>> sign_digests(SecureChannel& channel, con
 }  // namespace
 
 TokenResult<SecretText> check_pin_text(std::string_view pin) {
-  const auto invalid = [](const char* text) {
-    return token_failure(ViriTokenError::Kind::invalid_argument, text);
+  const auto invalid = [](std::string text) {
+    return token_failure(ViriTokenError::Kind::invalid_argument, std::move(text));
   };
   if (pin.size() < card_facts::SHORTEST_PIN || pin.size() > card_facts::LONGEST_PIN)
-    return invalid("PIN must contain between 4 and 16 bytes");
+    return invalid(fmt::format("PIN must contain between {} and {} bytes", card_facts::SHORTEST_PIN,
+                               card_facts::LONGEST_PIN));
   if (pin.find('\0') != pin.npos) return invalid("PIN contains a NUL byte");
   return SecretText::copy_of(pin);
 }

@@ -444,9 +444,9 @@ Result<bool> SignerStore::cancel_pending_request(const std::string& id) {
 Result<bool> SignerStore::fail_unfinished_request(const std::string& id, std::string_view error_code,
                                                   std::string_view source) {
   Operation operation(*state_, Operation::changes);
-  auto failed = operation.finish(operation.fail_unfinished(id, error_code, source));
-  if (!failed) state_->left_open.emplace(id, error_code);
-  return failed;
+  auto written = operation.finish(operation.fail_unfinished(id, error_code, source));
+  if (!written) state_->left_open.emplace(id, error_code);
+  return written;
 }
 
 Result<> SignerStore::record_website_pairing(const std::string& origin) {
@@ -492,11 +492,11 @@ Result<int> SignerStore::reconcile_pkcs11_requests() {
       {limit, state_->reconciled_until}, [&](auto& row) { unfinished.push_back(row.text(0)); });
   for (const std::string& id : unfinished)
     operation.fail_unfinished(id, "completion_unconfirmed", "pkcs11_reconciliation");
-  auto failed = operation.finish(static_cast<int>(unfinished.size()));
-  if (!failed) return failed;
+  auto written = operation.finish(static_cast<int>(unfinished.size()));
+  if (!written) return written;
   state_->reconciled_until = std::move(limit);
   state_->left_open.clear();
-  return failed;
+  return written;
 }
 
 }  // namespace vezuz_izev

@@ -56,7 +56,7 @@ Result<CommandOutcome> run_certutil(std::vector<std::string> arguments) {
   auto outcome = run_command({.arguments = std::move(arguments), .time_limit = std::chrono::seconds(15)});
   if (!outcome)
     return failure("command_failed",
-                   fmt::format("không thể chạy lệnh `{}`: {}", "certutil", outcome.error().message));
+                   fmt::format("không thể chạy lệnh `certutil`: {}", outcome.error().message));
   // It may ask for a password for ever, though nobody is there to answer.
   if (outcome->timed_out) return trust_failed("certutil failed: no answer");
   return outcome;
