@@ -40,7 +40,9 @@ class Commands : public ::testing::Test {
 
   testing::SigningSetup setup;
   Runtime runtime;
-  testing::Listener hub{runtime, minvoice_rules(setup.service, MinvoiceFlavor::net)};
+  std::atomic<SteadyTime> now = SteadyTime();
+  testing::Listener hub{
+      runtime, minvoice_rules(setup.service, MinvoiceFlavor::net, {}, [this] { return now.load(); })};
   testing::Listener old_hub{runtime, minvoice_rules(setup.service, MinvoiceFlavor::com_vn)};
   InvoicePage page{hub};
   InvoicePage old_page{old_hub, "https://a.d-erazado-com-vn.example"};
@@ -211,15 +213,33 @@ TEST_F(Commands, each_page_is_told_of_the_certificate_that_was_chosen_for_it) {
 
 TEST_F(Commands, a_new_website_that_asks_again_and_again_gets_one_question_and_its_answer) {
   setup.user->follow([](const ConfirmationRequest&) { return std::nullopt; });
+  const auto ask = [&] {
+    page.command({{"CommandName", "TokenInfo"}});
+    EXPECT_THAT(page.ask({{"CommandName", "X"}}), HasSubstr("no implemented adapter"));
+    now = now.load() + std::chrono::minutes(1);
+  };
   for (std::size_t questions = 1;
        const auto& [is_allowed, told] : {std::pair(false, "rejected this website"), {true, "SerialNumber"}}) {
-    for (int asked = 0; asked < 3; ++asked) page.command({{"CommandName", "TokenInfo"}});
-    EXPECT_THAT(page.ask({{"CommandName", "X"}}), HasSubstr("no implemented adapter"));
+    for (int asked = 0; asked < 3; ++asked) ask();
     ASSERT_TRUE(setup.user->wait_for_dialogs(questions));
     setup.user->answer(setup.user->dialogs().back().id, {.approved = is_allowed});
     for (int asked = 0; asked < 3; ++asked) EXPECT_THAT(page.answer(), HasSubstr(told));
     EXPECT_EQ(setup.user->dialogs().size(), questions++);
   }
+}
+
+// Who goes back to the page covers the question, and orders anew.
+TEST_F(Commands, an_order_at_a_new_website_brings_its_question_back_after_ten_seconds) {
+  setup.user->follow([](const ConfirmationRequest&) { return std::nullopt; });
+  for (const auto& [second, questions] :
+       {std::pair<int, std::size_t>(0, 1), {3, 1}, {12, 2}, {13, 2}, {21, 2}, {22, 3}}) {
+    now = SteadyTime(std::chrono::seconds(second));
+    page.command({{"CommandName", "SignInvoices"}, {"Id", invoice_id(1)}});
+    EXPECT_THAT(page.ask({{"CommandName", "X"}}), HasSubstr("no implemented adapter"));
+    ASSERT_TRUE(setup.user->wait_for_dialogs(questions)) << second;
+    EXPECT_EQ(setup.user->dialogs().size(), questions) << second;
+  }
+  EXPECT_EQ(setup.user->open_dialogs(), 1);
 }
 
 TEST_F(Commands, what_a_person_has_agreed_to_is_signed_though_its_page_goes_and_another_asks_again) {
@@ -295,7 +315,7 @@ TEST_F(Commands, an_order_that_is_dropped_while_it_waits_for_its_turn_holds_up_n
     co_return "late";
   };
   const CommandsAtWork::Work quick = [](const Caller&) -> Task<CommandsAtWork::Answer> { co_return "done"; };
-  CommandsAtWork at_work;
+  CommandsAtWork at_work(steady_time);
   const auto order = [&](const CommandsAtWork::Work& work) {
     return at_work.answer({"same"}, {.service = setup.service, .origin = "https://a.example"}, work);
   };

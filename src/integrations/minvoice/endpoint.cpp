@@ -26,11 +26,14 @@ constexpr HubDialect HANDLER_HUB{
 
 }  // namespace
 
-ListenerRules minvoice_rules(std::shared_ptr<SigningService> service, MinvoiceFlavor flavor, HubTimes times) {
+ListenerRules minvoice_rules(std::shared_ptr<SigningService> service, MinvoiceFlavor flavor, HubTimes times,
+                             SteadyClock clock) {
   const bool is_older = flavor == MinvoiceFlavor::com_vn;
   const auto dispatch = is_older ? dispatch_legacy_command : dispatch_minvoice_command;
-  return hub_rules(is_older ? INVOICE_HUB : HANDLER_HUB,
-                   std::bind_front(dispatch, std::move(service), std::make_shared<CommandsAtWork>()), times);
+  return hub_rules(
+      is_older ? INVOICE_HUB : HANDLER_HUB,
+      std::bind_front(dispatch, std::move(service), std::make_shared<CommandsAtWork>(std::move(clock))),
+      times);
 }
 
 }  // namespace vezuz_izev

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/time.hpp"
 #include "integrations/minvoice/hub/hub.hpp"
 #include "signing/service.hpp"
 
@@ -22,6 +23,6 @@ constexpr std::uint16_t minvoice_port(MinvoiceFlavor flavor) {
 
 // One listener. Its connection tokens mean nothing to any other.
 ListenerRules minvoice_rules(std::shared_ptr<SigningService> service, MinvoiceFlavor flavor,
-                             minvoice::HubTimes times = {});
+                             minvoice::HubTimes times = {}, SteadyClock clock = steady_time);
 
 }  // namespace vezuz_izev

@@ -3,8 +3,14 @@
 #include "signing/confirmation.hpp"
 
 namespace vezuz_izev::minvoice {
+namespace {
+
+constexpr std::chrono::seconds BETWEEN_QUESTIONS{10};
+
+}  // namespace
 
 struct CommandsAtWork::Order {
+  const SteadyTime begun;
   std::vector<std::shared_ptr<CancellationSignal>>
       pages;  // that wait for it; each fires when its page has gone
   const std::shared_ptr<CancellationSignal> called_off = std::make_shared<CancellationSignal>();
@@ -14,12 +20,13 @@ struct CommandsAtWork::Order {
   Event ended;
 };
 
-Task<CommandsAtWork::Answer> CommandsAtWork::answer(JsonArray command, Caller caller, Work work) {
+Task<CommandsAtWork::Answer> CommandsAtWork::answer(JsonArray command, Caller caller, Work work,
+                                                    RepeatedBy repeated_by) {
   command.emplace_back(caller.origin);
   std::string name = write_json(std::move(command));
-  auto order = order_to_join(name, caller);
+  auto order = order_to_join(name, caller, repeated_by);
   if (!order) {
-    order = std::make_shared<Order>();
+    order = std::make_shared<Order>(clock_());
     order->pages.push_back(caller.cancellation);
     co_await carry_out(std::move(name), order, std::move(caller), std::move(work));
   }
@@ -35,13 +42,15 @@ bool is_called_off(const ServiceError& error) {
 }
 
 std::shared_ptr<CommandsAtWork::Order> CommandsAtWork::order_to_join(const std::string& name,
-                                                                     const Caller& caller) {
+                                                                     const Caller& caller,
+                                                                     RepeatedBy repeated_by) {
   if (caller.service->store->website_is_paired(caller.origin).value_or(true)) return nullptr;
   std::lock_guard lock(mutex_);
   const auto place = orders_.find(name);
   if (place == orders_.end() || !std::ranges::count(place->second->pages, caller.cancellation))
     return nullptr;
-  return place->second;
+  const bool is_early = clock_() < place->second->begun + BETWEEN_QUESTIONS;
+  return is_early || repeated_by == RepeatedBy::page ? place->second : nullptr;
 }
 
 // Gives the order that was at work. Unless the person has answered that one, it has made way.

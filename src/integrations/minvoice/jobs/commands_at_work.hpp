@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.hpp"
+#include "foundation/time.hpp"
 #include "signing/caller.hpp"
 
 namespace vezuz_izev::minvoice {
@@ -8,26 +9,35 @@ namespace vezuz_izev::minvoice {
 // People correct an invoice and order its signature anew, click twice, or come back to a dialog that is older
 // than what they see. So an order takes the place of an equal one that nobody has answered yet, and all
 // pages that wait get its answer. What the person has agreed to is carried out to its end, and what they have
-// refused stays refused. A page that repeats itself while its website is new waits for the first answer:
-// another question would take that one from the person. Safe from any thread.
+// refused stays refused.
+//
+// The window lets a new website's questions come ten seconds apart, so an order that replaced a younger one
+// would leave the person with none. It waits for that one's answer instead, as what a page asks again and
+// again by itself always does. Safe from any thread.
 class CommandsAtWork {
  public:
+  enum class RepeatedBy : std::uint8_t { person, page };
+
+  explicit CommandsAtWork(SteadyClock clock) : clock_(std::move(clock)) {}
+
   using Answer = Result<std::string>;
   using Work = std::function<Task<Answer>(Caller caller)>;
 
   // `command` holds all that tells it from another one. `work` begins when what it replaces has cleared away
   // after itself. Its caller is cancelled when another order takes its place or every page that waits has
   // gone, and never once the person has answered.
-  Task<Answer> answer(JsonArray command, Caller caller, Work work);
+  Task<Answer> answer(JsonArray command, Caller caller, Work work,
+                      RepeatedBy repeated_by = RepeatedBy::person);
 
  private:
   struct Order;
 
-  std::shared_ptr<Order> order_to_join(const std::string& name, const Caller& caller);
+  std::shared_ptr<Order> order_to_join(const std::string& name, const Caller& caller, RepeatedBy repeated_by);
   std::shared_ptr<Order> take_place(const std::string& name, const std::shared_ptr<Order>& order);
   Task<> carry_out(std::string name, std::shared_ptr<Order> order, Caller caller, Work work);
   Task<> watch_pages(std::shared_ptr<Order> order);
 
+  const SteadyClock clock_;
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Order>> orders_;
 };

@@ -112,7 +112,8 @@ Task<HubAnswer> dispatch_minvoice_command(std::shared_ptr<SigningService> servic
                 .client_request_id = build_client_request_id("minvoice-net", call),
                 .cancellation = call.cancellation};
   if (name == TOKEN_INFO)  // two pages may be of two companies
-    co_return reply_to(co_await at_work->answer({name, call.page}, std::move(caller), handle_token_info));
+    co_return reply_to(co_await at_work->answer({name, call.page}, std::move(caller), handle_token_info,
+                                                CommandsAtWork::RepeatedBy::page));
 
   const DocumentKind* document = find_document_kind(name);
   auto ids = document_ids(command, document);
