@@ -2,6 +2,7 @@
 
 #include "desktop/dialog.hpp"
 #include "desktop/line_editor.hpp"
+#include "foundation/time.hpp"
 #include "signing/confirmation.hpp"
 
 // One approval: what its dialog says, and what the person does with it. Drawing it is the form's task.
@@ -13,6 +14,7 @@ struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
   std::size_t place_in_line = 0;    // of a stranger, how often its website has asked; 0 for all others
+  SteadyTime arrival;               // in the line
   bool is_let_in = false;           // the person may see it
   bool is_begun = false;            // they have touched it
   LineEditor pin{LONGEST_PIN + 1};  // with one too many it is no PIN, but some other text

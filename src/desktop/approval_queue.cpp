@@ -20,6 +20,7 @@ void ApprovalQueue::accept(Confirm command) {
   if (size() >= MOST_DIALOGS && place >= pending_dialogs_.back().place_in_line) return;
   PendingDialog dialog = make_pending_dialog(std::move(command));
   dialog.place_in_line = place;
+  dialog.arrival = clock_();
   put_in_line(std::move(dialog));
   if (size() > MOST_DIALOGS) pending_dialogs_.pop_back();
 }
@@ -35,9 +36,13 @@ void ApprovalQueue::dismiss_confirmation_by_id(const std::string& id) {
     current_->reply.send({});
     end_current();
   }
-  std::erase_if(pending_dialogs_, [&id](PendingDialog& dialog) {
-    return dialog.request.id == id && (dialog.reply.send({}), true);
-  });
+  answer_waiting([&id](const PendingDialog& dialog) { return dialog.request.id == id; }, false);
+}
+
+void ApprovalQueue::answer_waiting(const std::function<bool(const PendingDialog&)>& is_meant, bool approved) {
+  const auto meant = std::ranges::stable_partition(pending_dialogs_, std::not_fn(is_meant));
+  for (PendingDialog& dialog : meant) dialog.reply.send(make_answer(dialog, approved));
+  pending_dialogs_.erase(meant.begin(), meant.end());
 }
 
 void ApprovalQueue::drop_abandoned() {
@@ -47,18 +52,45 @@ void ApprovalQueue::drop_abandoned() {
 
 void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
-  website_at_work_ = approved ? website_of(current_->request) : std::nullopt;
+  const ConfirmationRequest& request = current_->request;
   strangers_time_ = clock_() + BETWEEN_STRANGERS;
-  if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
-  for (PendingDialog& dialog : pending_dialogs_) {
-    dialog.is_let_in = false;
-    // What else a new website has asked for meanwhile is no first contact any more.
-    if (current_->request.grants_access && website_at_work_ && dialog.request.pin_required &&
-        website_of(dialog.request) == website_at_work_)
-      dialog.takes_pin = dialog.request.asker_is_known = true, dialog.request.grants_access = false;
+  for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
+  // A program that uses the module wants no PIN here, so no page gets one that was meant for it.
+  if (request.kind != ConfirmationKind::pkcs11_signing) {
+    const auto before = std::exchange(website_at_work_, approved ? website_of(request) : std::nullopt);
+    if (website_at_work_ != before) work_began_ = clock_();
+    if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
+    if (website_at_work_ && request.grants_access) let_website_in(*website_at_work_);
   }
+  end_list_that_others_wait_for();
   current_->reply.send(make_answer(*current_, approved));
   end_current();
+}
+
+// What else it has asked for meanwhile is no first contact any more.
+void ApprovalQueue::let_website_in(const std::string& website) {
+  const auto is_its = [&](const PendingDialog& dialog) { return website_of(dialog.request) == website; };
+  const auto may_it_connect = [&](const PendingDialog& dialog) {
+    return is_its(dialog) && dialog.request.grants_access && !dialog.request.pin_required;
+  };
+  answer_waiting(may_it_connect, true);
+  for (PendingDialog& dialog : pending_dialogs_) {
+    if (!is_its(dialog) || !dialog.request.pin_required) continue;
+    dialog.takes_pin = true;
+    dialog.request.asker_is_known = true;
+    dialog.request.grants_access = false;
+  }
+}
+
+void ApprovalQueue::end_list_that_others_wait_for() {
+  const auto next = std::ranges::find_if(pending_dialogs_, [this](const PendingDialog& dialog) {
+    return dialog.request.asker_is_known && dialog.request.website != current_->request.website &&
+           clock_() - std::max(dialog.arrival, work_began_) >= LONGEST_LIST;
+  });
+  if (next == pending_dialogs_.end()) return;
+  website_at_work_.reset();
+  std::rotate(pending_dialogs_.begin(), next, next + 1);
+  pending_dialogs_.front().place_in_line = 0;
 }
 
 void ApprovalQueue::refuse_all() {
@@ -87,6 +119,7 @@ bool ApprovalQueue::let_in() {
   ++turn_;
   if (left) {
     left->is_let_in = false;
+    left->content_fit = {};
     strangers_time_ = clock_() + BETWEEN_STRANGERS;
     put_in_line(std::move(*left));
   }

@@ -15,6 +15,8 @@ class ApprovalQueue {
   // Who has just answered takes the next question for more of the same, so other websites wait. A page that
   // goes on asking also leaves the person the time to close it.
   static constexpr std::chrono::seconds BETWEEN_STRANGERS{10}, BETWEEN_PAGES{3};
+  // A list goes on without a pause, but pages that we know wait no longer for another's.
+  static constexpr std::chrono::seconds LONGEST_LIST{30};
 
   explicit ApprovalQueue(SteadyClock clock) : clock_(std::move(clock)) {}
   ~ApprovalQueue() { refuse_all(); }
@@ -40,6 +42,9 @@ class ApprovalQueue {
   std::size_t place_in_line(const ConfirmationRequest& request) const;
   SteadyTime time_to_come(const ConfirmationRequest& request) const;
   void put_in_line(PendingDialog dialog);
+  void answer_waiting(const std::function<bool(const PendingDialog&)>& is_meant, bool approved);
+  void let_website_in(const std::string& website);
+  void end_list_that_others_wait_for();
   void end_current();
 
   SteadyClock clock_;
@@ -48,6 +53,7 @@ class ApprovalQueue {
   std::size_t turn_ = 0;
   SteadyTime strangers_time_, pages_time_;                 // when the next one may come
   std::optional<std::string> website_at_work_;             // it got the last answer, a yes, and need not wait
+  SteadyTime work_began_;                                  // with its first yes
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 

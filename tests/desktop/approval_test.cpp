@@ -169,6 +169,17 @@ TEST_F(Approvals, of_askers_we_know_take_the_place_of_a_strangers_that_nobody_ha
   EXPECT_EQ(shown(), "stranger");
 }
 
+TEST_F(Approvals, of_strangers_that_made_room_do_not_come_back_at_once) {
+  auto stranger = ask("stranger", false);
+  pass(20s);
+  auto known = ask({.id = "known", .website = "known", .asker_is_known = true});
+  approvals.dismiss_confirmation_by_id("known");
+  pass(9s);
+  EXPECT_EQ(shown(), "none");
+  pass(1s);
+  EXPECT_EQ(shown(), "stranger");
+}
+
 TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   auto first = ask("first", false);
   EXPECT_TRUE(calls_person);
@@ -216,6 +227,44 @@ TEST_F(Approvals, of_other_websites_wait_after_each_answer) {
     }
 }
 
+// Neither a page that sends its documents one by one nor one that has sent all of them before keeps others
+// away.
+TEST_F(Approvals, of_a_page_that_we_know_wait_half_a_minute_at_most_for_anothers_list) {
+  for (const int sent_before : {1, 40}) {
+    SCOPED_TRACE(sent_before);
+    std::vector<Answer::Receiver> list;
+    for (int i = 0; i < sent_before; ++i) list.push_back(ask("list", true));
+    pass(20s);  // the person reads the first document
+    auto order = ask("portal", true);
+    const SteadyTime begin = now;
+    for (; shown() == "list"; pass(2s)) {
+      list.push_back(ask("list", true));
+      answer(true);
+    }
+    EXPECT_EQ(now - begin, 32s);
+    pass(1s);
+    EXPECT_EQ(shown(), "portal");
+    answer(true);
+    EXPECT_EQ(shown(), "none");
+    pass(3s);
+    EXPECT_EQ(shown(), "list");
+    approvals.refuse_all();
+    pass(10s);
+  }
+}
+
+TEST_F(Approvals, of_pages_that_we_know_do_not_wait_for_the_list_of_a_program_that_uses_the_module) {
+  const ConfirmationRequest program{.website = "program", .kind = pkcs11_signing, .asker_is_known = true};
+  auto first = ask(program), portal = ask("portal", true), second = ask(program);
+  answer(true);
+  EXPECT_EQ(shown(), "portal");
+  answer(true);
+  EXPECT_EQ(shown(), "program");
+  auto next_document = ask("portal", true);
+  answer(true);
+  EXPECT_EQ(shown(), "portal") << "the program has ended the portal's list";
+}
+
 TEST_F(Approvals, of_other_websites_come_no_sooner_when_a_refusal_follows_a_yes) {
   auto first = ask("portal", true), second = ask("portal", true), other = ask("page", true);
   answer(true);
@@ -227,11 +276,15 @@ TEST_F(Approvals, of_other_websites_come_no_sooner_when_a_refusal_follows_a_yes)
 }
 
 TEST_F(Approvals, of_a_website_that_has_just_been_let_in_take_the_pin_at_once) {
-  const ConfirmationRequest signature{.website = "new", .grants_access = true, .pin_required = true};
-  auto first = ask(signature), second = ask(signature);
+  const ConfirmationRequest signature{.website = "new", .grants_access = true, .pin_required = true},
+      connection{.website = "new", .grants_access = true};
+  auto first = ask(signature), connected = ask(connection), second = ask(signature);
+  auto others = ask({.website = "other", .grants_access = true});
   EXPECT_FALSE(approvals.current()->takes_pin);
   answer(true);
   EXPECT_TRUE(approvals.current()->takes_pin);
+  EXPECT_EQ(outcome(connected), "approved") << "whether it may connect is answered";
+  EXPECT_EQ(outcome(others), "open");
 
   // Whoever made a link wrote its website, and a choice among tokens lets nobody in.
   for (const ConfirmationRequest& other :
