@@ -16,6 +16,7 @@
 #include "desktop/event_wait.hpp"
 #include "desktop/keyboard.hpp"
 #include "desktop/link_question.hpp"
+#include "desktop/pointer.hpp"
 #include "desktop/screens.hpp"
 #include "desktop/update_dialog.hpp"
 #include "desktop/window_manager.hpp"
@@ -120,28 +121,12 @@ class NativeWindow final : public DesktopShell {
   SDL_Window* handle() const { return window_; }
   void forget_picture() { shown_picture_ = 0; }
 
-  void follow_pointer(const SDL_Event& event) {
-    const auto place = [this](const auto& at) {
-      pointer_ = at.windowID ? std::optional(ImVec2(static_cast<float>(at.x), static_cast<float>(at.y)))
-                             : std::nullopt;
-    };
-    if (event.type == SDL_WINDOWEVENT &&
-        (event.window.event == SDL_WINDOWEVENT_ENTER || event.window.event == SDL_WINDOWEVENT_LEAVE))
-      pointer_.reset(), has_just_come_ = true;
-    // The first motion after it came may still tell where it had left the window.
-    if (event.type == SDL_MOUSEMOTION && !std::exchange(has_just_come_, false)) place(event.motion);
-    if (event.type == SDL_MOUSEWHEEL)
-      pointer_ = {static_cast<float>(event.wheel.mouseX), static_cast<float>(event.wheel.mouseY)};
-    if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) {
-      place(event.button);
-      if (event.button.button == SDL_BUTTON_LEFT) button_is_down_ = event.type == SDL_MOUSEBUTTONDOWN;
-    }
-  }
-
   // In pixels, at the event that is being handled. ImGui asks for what holds now.
   ImVec2 pointer() const {
-    return pointer_ ? ImVec2(pointer_->x * density_, pointer_->y * density_) : ImVec2(-FLT_MAX, -FLT_MAX);
+    const auto& place = pointer_.place();
+    return place ? ImVec2(place->x * density_, place->y * density_) : ImVec2(-FLT_MAX, -FLT_MAX);
   }
+  void follow_pointer(const SDL_Event& event) { pointer_.follow(event); }
 
   // Asks the X server, so once for all that is drawn until there is no more input.
   void follow_screens() {
@@ -246,7 +231,7 @@ class NativeWindow final : public DesktopShell {
     io.DisplaySize = {static_cast<float>(pixels), static_cast<float>(pixel_rows)};
     io.DisplayFramebufferScale = {1, 1};
     io.MousePos = pointer();
-    io.MouseDown[ImGuiMouseButton_Left] = button_is_down_;
+    io.MouseDown[ImGuiMouseButton_Left] = pointer_.button_is_down();
     ImGui::NewFrame();
   }
 
@@ -258,9 +243,7 @@ class NativeWindow final : public DesktopShell {
   bool hidden_ = true;
   bool minimised_ = false;  // here; the person may have brought it back since
   LinkQuestion link_question_;
-  std::optional<ImVec2> pointer_;  // in the window's own units, while it is over it
-  bool has_just_come_ = false;
-  bool button_is_down_ = false;
+  Pointer pointer_;
   float density_ = 1;  // pixels in such a unit
   float scale_ = 0;
   std::size_t shown_picture_ = 0;

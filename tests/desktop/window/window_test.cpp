@@ -28,6 +28,14 @@ CommandOutcome shell(const std::string& script) {
   return run_command({.arguments = {"sh", "-c", script}, .time_limit = 20s}).value();
 }
 
+void while_the_window_stands_still(const std::string& hand) {
+  shell(fmt::format("kill -STOP {0}; xdotool{1}; kill -CONT {0}", getpid(), hand));
+}
+std::string move_to(const Shade& button) {
+  const auto [x, y] = testing::place_on_screen(button);
+  return fmt::format(" mousemove {} {}", x, y);
+}
+
 bool window_is_visible() {
   return shell("xdotool search --onlyvisible --class test-window").succeeded();
 }
@@ -236,19 +244,31 @@ TEST_F(Window, takes_each_click_where_it_was_made_however_late_it_is) {
   run([&] {
     auto share = ask({.grants_access = true, .kind = ConfirmationKind::remote_pairing});
     ASSERT_TRUE(wait_until(something_takes_keys));
-    const auto move_to = [](const Shade& button) {
-      const auto [x, y] = testing::place_on_screen(button);
-      return fmt::format(" mousemove {} {}", x, y);
-    };
     const std::string refuse = move_to(palette::REFUSE), accept = move_to(palette::ACCEPT);
-    const auto while_the_window_stands_still = [](const std::string& hand) {
-      shell(fmt::format("kill -STOP {0}; xdotool{1}; kill -CONT {0}", getpid(), hand));
-    };
     while_the_window_stands_still(accept + " mousedown 1" + refuse + " mouseup 1");
     while_the_window_stands_still(refuse + " mousedown 1" + accept + " mouseup 1");
     while_the_window_stands_still(refuse + " click 1" + accept);
     const auto answer = answer_of(share);
     EXPECT_TRUE(answer && !answer->approved);
+  });
+}
+
+// The hand rests where the dialog comes, and no frame is drawn while it moves.
+TEST_F(Window, sees_the_way_of_a_quick_hand_however_late_it_is) {
+  const ConfirmationRequest share{
+      .grants_access = true, .kind = ConfirmationKind::remote_pairing, .asker_is_known = true};
+  run([&] {
+    auto first = ask(share);
+    ASSERT_TRUE(wait_until([] { return pixels_on_screen(palette::ACCEPT) > 5000; }));
+    const std::string accept = move_to(palette::ACCEPT);
+    shell("xdotool" + accept + " key Escape");
+    EXPECT_FALSE(answer_of(first).value().approved);
+    ASSERT_TRUE(wait_until(std::not_fn(something_takes_keys)));
+    auto second = ask(share);
+    ASSERT_TRUE(wait_until(something_takes_keys));
+    while_the_window_stands_still(" mousemove_relative -- -90 0" + accept + " click 1");
+    const auto answer = answer_of(second);
+    EXPECT_TRUE(answer && answer->approved);
   });
 }
 
