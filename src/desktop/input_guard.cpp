@@ -69,7 +69,7 @@ void InputGuard::note_pointer(ImVec2 at) {
 }
 
 void InputGuard::note_uncovered() {
-  still_.raise();
+  for (Doubt* doubt : {&still_, &crossing_}) doubt->raise();
   still_at_.reset();
 }
 
@@ -78,39 +78,39 @@ void InputGuard::note_text() {
 }
 
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&arrival_, &keys_, &presses_, &still_, &text_})
+  for (Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &crossing_})
     if (has_focus_ || doubt != &keys_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&arrival_, &keys_, &presses_, &still_, &text_})
+  for (const Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &crossing_})
     if (doubt->is_open() && (has_focus_ || doubt != &keys_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
 }
 
 bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const PendingDialog* approval) {
-  const bool wants_pin = approval && approval->takes_pin, wants_yes = approval && !wants_pin;
+  const bool takes_pin = approval && approval->takes_pin, takes_no_pin = approval && !takes_pin;
   note_focus(true);  // also where no window manager tells of it
-  if (arrival_.is_open() && wants_yes) presses_.raise();
-  for (Doubt* doubt : {&keys_, &presses_, &text_}) doubt->note_touch();
+  if (arrival_.is_open() && takes_no_pin) presses_.raise();
+  for (Doubt* doubt : {&keys_, &presses_}) doubt->note_touch();
   if (!keystroke) return false;
 
-  const bool space_opens_list = wants_yes && !approval->request.choices.empty();
+  const bool space_opens_list = takes_no_pin && !approval->request.choices.empty();
   switch (touch_of(*keystroke, !focus_was_moved() && !space_opens_list)) {
     case Touch::writes:
-      if (wants_pin && approval->pin.all_is_selected()) pin_is_whole_ = !keys_.is_open();
-      if (wants_pin) return true;
+      if (takes_pin && approval->pin.all_is_selected()) pin_is_whole_ = !keys_.is_open();
+      if (takes_pin) return true;
       text_.raise();
-      if (wants_yes) return_focus();
-      return !wants_yes;
+      if (takes_no_pin) return_focus();
+      return !takes_no_pin;
     case Touch::walks:  // what opens on its refusal is not left by chance
-      return key_agrees(approval) || !wants_yes || !gives_access(approval);
+      return key_agrees(approval) || !takes_no_pin || !gives_access(approval);
     case Touch::presses: {
       // Behind a PIN that went nowhere there is often a second Enter.
-      const bool misses_field = wants_yes && approval->request.pin_required && !focus_was_moved();
-      const bool counts = key_agrees(approval) || (wants_pin && (pin_is_whole_ || !focus_was_moved()));
+      const bool misses_field = takes_no_pin && approval->request.pin_required && !focus_was_moved();
+      const bool counts = key_agrees(approval) || (takes_pin && (pin_is_whole_ || !focus_was_moved()));
       if (ends_text(approval)) keys_.raise();
       text_.settle();
       return counts && !misses_field;
@@ -128,11 +128,12 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
 bool InputGuard::admit_click(const PendingDialog* approval) {
   note_focus(true);
   if (arrival_.is_open()) return presses_.raise(), false;
-  presses_.note_touch();
+  for (Doubt* doubt : {&presses_, &crossing_}) doubt->note_touch();
   // Who goes to a dialog and clicks into it is at it.
   if (!still_.is_open()) keys_.settle();
   if (ends_text(approval) && gives_access(approval)) {
     presses_.raise();
+    // Whoever made the link named the portal in it, so the hand has to leave the button first.
     if (approval->request.kind == ConfirmationKind::remote_pairing) note_uncovered();
   }
   text_.settle();
@@ -148,7 +149,7 @@ bool InputGuard::admit_pin(const ConfirmationRequest& request) {
 
 bool InputGuard::click_agrees(const PendingDialog* approval) const {
   return !(arrival_.is_open() || presses_.is_open() ||
-           (gives_access(approval) && (still_.is_open() || ends_text(approval))));
+           (gives_access(approval) && (still_.is_open() || crossing_.is_open() || ends_text(approval))));
 }
 
 bool InputGuard::takes_keys(const PendingDialog* approval) const {

@@ -248,6 +248,7 @@ TEST_F(Dialogs, without_a_pin_take_neither_a_click_nor_an_enter_for_an_answer_th
   rest();
   type("12345678");
   rest(2s);
+  EXPECT_FALSE(hands().clicks_count) << "it looks as if it took a click";
   click(palette::ACCEPT);
   rest(600ms);
   click(palette::ACCEPT);
@@ -350,6 +351,52 @@ TEST_F(Dialogs, without_a_pin_take_no_key_until_the_keyboard_has_been_quiet) {
   EXPECT_EQ(outcome(receiver), "approved");
 }
 
+TEST_F(Dialogs, without_a_pin_take_no_double_enter_for_an_answer_behind_a_pin_typed_by_habit) {
+  auto receiver = ask({.kind = ConfirmationKind::pkcs11_signing});
+  rest();
+  type("12345678");
+  for (int i = 0; i < 2; ++i, rest(300ms)) press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "open");
+  rest();
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved");
+}
+
+// The person types in the website's own form, and looks for the ring with Tab.
+TEST_F(Dialogs, let_the_keys_agree_ten_seconds_after_a_text_whatever_was_pressed_since) {
+  auto receiver = ask({.grants_access = true});
+  type("a");
+  for (int seconds = 0; seconds < 10; ++seconds, rest(1s)) press(Key::next_control);
+  press(Key::next_control);
+  press(Key::enter);
+  EXPECT_EQ(outcome(receiver), "approved");
+}
+
+TEST_F(Dialogs, of_strangers_stay_once_the_person_has_begun_with_them) {
+  const std::function<void()> ways[] = {[this] { press(Key::page_down); },
+                                        [this] { click(palette::DIALOG_HEADING); }};
+  for (const auto& begin : ways) {
+    auto stranger = ask_as_it_is({.id = "stranger"});
+    rest();
+    begin();
+    auto known = ask({});
+    EXPECT_EQ(app.approvals.current()->request.id, "stranger");
+    app.approvals.refuse_all();
+    rest(10s);
+  }
+}
+
+TEST_F(Dialogs, of_strangers_that_made_room_come_back_at_the_top_of_their_text) {
+  auto stranger = ask_as_it_is({.content = "Đầu" + MANY_LINES});
+  auto known = ask({.content = MANY_LINES + "Cuối"});
+  rest();
+  press(Key::page_down, 50);
+  EXPECT_TRUE(shows("Cuối"));
+  press(Key::escape);
+  rest(10s);
+  EXPECT_TRUE(shows("Đầu"));
+}
+
 TEST_F(Dialogs, are_refused_one_at_a_time) {
   const std::function<void()> ways[] = {[this] { press(Key::escape); }, [this] { click(palette::REFUSE); }};
   for (const auto& refuse : ways) {
@@ -414,6 +461,23 @@ TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_ab
     click(palette::ACCEPT);
     EXPECT_EQ(outcome(receiver), "open");
     rest(2s);
+    click(palette::ACCEPT);
+    EXPECT_EQ(outcome(receiver), "approved");
+  }
+}
+
+// A page's window without keyboard has gone from above the dialog while the hand was on its way to it.
+TEST_F(Dialogs, give_no_access_by_a_click_of_a_hand_that_has_just_come) {
+  for (const bool grants_access : {true, false}) {
+    auto receiver = ask({.grants_access = grants_access});
+    rest(2s);
+    app.input_guard.note_uncovered();
+    ImGui::GetIO().MousePos = find(palette::REFUSE).corner;
+    rest(400ms);
+    click(palette::ACCEPT);
+    EXPECT_EQ(outcome(receiver), grants_access ? "open" : "approved");
+    if (!grants_access) continue;
+    rest(500ms);
     click(palette::ACCEPT);
     EXPECT_EQ(outcome(receiver), "approved");
   }
