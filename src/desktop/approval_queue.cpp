@@ -79,7 +79,9 @@ void ApprovalQueue::let_website_in(const std::string& website) {
     dialog.takes_pin = true;
     dialog.request.asker_is_known = true;
     dialog.request.grants_access = false;
+    dialog.place_in_line = 0;
   }
+  std::ranges::stable_sort(pending_dialogs_, {}, &PendingDialog::place_in_line);
 }
 
 void ApprovalQueue::end_list_that_others_wait_for() {
@@ -90,7 +92,6 @@ void ApprovalQueue::end_list_that_others_wait_for() {
   if (next == pending_dialogs_.end()) return;
   website_at_work_.reset();
   std::rotate(pending_dialogs_.begin(), next, next + 1);
-  pending_dialogs_.front().place_in_line = 0;
 }
 
 void ApprovalQueue::refuse_all() {

@@ -234,8 +234,8 @@ TEST_F(Approvals, of_a_page_that_we_know_wait_half_a_minute_at_most_for_anothers
     SCOPED_TRACE(sent_before);
     std::vector<Answer::Receiver> list;
     for (int i = 0; i < sent_before; ++i) list.push_back(ask("list", true));
-    pass(20s);  // the person reads the first document
     auto order = ask("portal", true);
+    pass(1min);  // the person reads the first document
     const SteadyTime begin = now;
     for (; shown() == "list"; pass(2s)) {
       list.push_back(ask("list", true));

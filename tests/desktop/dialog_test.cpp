@@ -473,8 +473,10 @@ TEST_F(Dialogs, give_no_access_by_a_click_of_a_hand_that_has_just_come) {
     rest(2s);
     app.input_guard.note_uncovered();
     ImGui::GetIO().MousePos = find(palette::REFUSE).corner;
-    rest(400ms);
-    click(palette::ACCEPT);
+    for (int clicks = 0; clicks < (grants_access ? 3 : 1); ++clicks) {
+      rest(400ms);
+      click(palette::ACCEPT);
+    }
     EXPECT_EQ(outcome(receiver), grants_access ? "open" : "approved");
     if (!grants_access) continue;
     rest(500ms);
