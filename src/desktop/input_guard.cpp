@@ -1,5 +1,6 @@
 #include "desktop/input_guard.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 #include "desktop/drawing.hpp"
@@ -8,6 +9,11 @@ namespace vezuz_izev {
 namespace {
 
 constexpr float ELSEWHERE = 24;  // points away; no button lies closer to the window's edge
+
+float distance_to_edge(ImVec2 at) {
+  const ImVec2 window = ImGui::GetIO().DisplaySize;
+  return std::min({at.x, at.y, window.x - at.x, window.y - at.y});
+}
 
 bool gives_access(const PendingDialog* approval) {
   return approval && approval->request.grants_access;
@@ -64,12 +70,16 @@ void InputGuard::note_focus(bool is_here) {
 
 void InputGuard::note_pointer(ImVec2 at) {
   if (!ImGui::IsMousePosValid(&at)) return;
-  if (!still_at_) still_at_ = at;
+  if (!still_at_) {
+    still_at_ = at;
+    // From beside the window, and not from what lay above it.
+    if (distance_to_edge(at) < pt(ELSEWHERE)) uncovered_.settle();
+  }
   if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) still_.settle();
 }
 
 void InputGuard::note_uncovered() {
-  for (Doubt* doubt : {&still_, &crossing_}) doubt->raise();
+  for (Doubt* doubt : {&still_, &uncovered_}) doubt->raise();
   still_at_.reset();
 }
 
@@ -78,13 +88,13 @@ void InputGuard::note_text() {
 }
 
 void InputGuard::note_rest(SteadyTime now) {
-  for (Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &crossing_})
+  for (Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &uncovered_})
     if (has_focus_ || doubt != &keys_) doubt->note_rest(now);
 }
 
 std::optional<SteadyTime> InputGuard::next_look() const {
   std::optional<SteadyTime> next;
-  for (const Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &crossing_})
+  for (const Doubt* doubt : {&arrival_, &still_, &text_, &keys_, &presses_, &uncovered_})
     if (doubt->is_open() && (has_focus_ || doubt != &keys_))
       next = std::min(doubt->next_look(), next.value_or(SteadyTime::max()));
   return next;
@@ -128,7 +138,7 @@ bool InputGuard::admit_key(const std::optional<Keystroke>& keystroke, const Pend
 bool InputGuard::admit_click(const PendingDialog* approval) {
   note_focus(true);
   if (arrival_.is_open()) return presses_.raise(), false;
-  for (Doubt* doubt : {&presses_, &crossing_}) doubt->note_touch();
+  for (Doubt* doubt : {&presses_, &uncovered_}) doubt->note_touch();
   // Who goes to a dialog and clicks into it is at it.
   if (!still_.is_open()) keys_.settle();
   if (ends_text(approval) && gives_access(approval)) {
@@ -149,7 +159,7 @@ bool InputGuard::admit_pin(const ConfirmationRequest& request) {
 
 bool InputGuard::click_agrees(const PendingDialog* approval) const {
   return !(arrival_.is_open() || presses_.is_open() ||
-           (gives_access(approval) && (still_.is_open() || crossing_.is_open() || ends_text(approval))));
+           (gives_access(approval) && (still_.is_open() || uncovered_.is_open() || ends_text(approval))));
 }
 
 bool InputGuard::takes_keys(const PendingDialog* approval) const {

@@ -466,19 +466,24 @@ TEST_F(Dialogs, take_no_click_for_a_yes_that_may_have_been_meant_for_what_lay_ab
   }
 }
 
-// A page's window without keyboard has gone from above the dialog while the hand was on its way to it.
-TEST_F(Dialogs, give_no_access_by_a_click_of_a_hand_that_has_just_come) {
-  for (const bool grants_access : {true, false}) {
+// A page can lay a window without keyboard over the dialog, and take it away while the hand is on its way
+// there.
+TEST_F(Dialogs, give_no_access_by_clicks_of_a_hand_that_was_over_something_else_just_now) {
+  const float height = USUAL_WINDOW.y / 2;
+  for (const auto& [grants_access, comes_from, after_three_quick_clicks] :
+       {std::tuple(true, ImVec2(300, height), "open"),
+        {true, ImVec2(9, height), "approved"},  // from beside the window
+        {false, ImVec2(300, height), "approved"}}) {
     auto receiver = ask({.grants_access = grants_access});
     rest(2s);
     app.input_guard.note_uncovered();
-    ImGui::GetIO().MousePos = find(palette::REFUSE).corner;
-    for (int clicks = 0; clicks < (grants_access ? 3 : 1); ++clicks) {
+    ImGui::GetIO().MousePos = comes_from;
+    for (int clicks = 0; clicks < 3 && app.approvals.current(); ++clicks) {
       rest(400ms);
       click(palette::ACCEPT);
     }
-    EXPECT_EQ(outcome(receiver), grants_access ? "open" : "approved");
-    if (!grants_access) continue;
+    EXPECT_EQ(outcome(receiver), after_three_quick_clicks);
+    if (!app.approvals.current()) continue;
     rest(500ms);
     click(palette::ACCEPT);
     EXPECT_EQ(outcome(receiver), "approved");
