@@ -69,7 +69,7 @@ void forbid_netlink() {
   ASSERT_LT(socket(AF_NETLINK, SOCK_DGRAM, 0), 0);
 }
 
-TEST(Callers, are_the_persons_programs_and_roots_but_no_neighbours) {
+TEST(Callers, are_the_persons_programs_and_roots_but_no_other_users) {
   if (geteuid() != ROOT) GTEST_SKIP() << "only root can play several users";
   check_callers();
   std::jthread([] {

@@ -258,6 +258,7 @@ TEST(PinnedConnections, trust_one_certificate_under_its_name) {
   const auto outcome = [&](PinnedServer pinned) {
     auto serving = runtime.spawn(serve_one(acceptor, identity));
     const auto reply = runtime.run(greet(port, std::move(pinned)));
+    serving.cancel();  // who leaves at once may never have been let in
     runtime.run(serving.finished().wait());
     return reply ? *reply : reply.error().code;
   };

@@ -45,6 +45,7 @@ bool is_found_at(const std::optional<std::string>& address) {
 }
 
 TEST(OwnAddress, is_the_one_that_others_most_probably_reach) {
+  if (access("/dev/net/tun", R_OK | W_OK) != 0) GTEST_SKIP() << "this user may not open a VPN";
   if (!enter_private_network()) GTEST_SKIP() << "no private network here";
   add_cable("containers", "172.17.0.1");
   EXPECT_TRUE(is_found_at(std::nullopt)) << "no container runs";

@@ -15,6 +15,9 @@ namespace {
 
 using enum RunningInstance;
 
+// Only the real root can be this user, not who plays root in a private network. `setfsuid` tells who one was.
+constexpr int NEIGHBOUR = 4321;
+
 TEST(RunningInstance, is_asked_to_show_its_window) {
   auto socket = BoundSocket::open("127.0.0.1", 0);
   ASSERT_TRUE(socket);
@@ -44,21 +47,19 @@ TEST(RunningInstance, may_not_be_there) {
 
 // Else the second person at a machine would start nothing, and raise a window that only the first one sees.
 TEST(RunningInstance, may_be_another_users) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can play several users";
-  setfsuid(4321);  // to the kernel, the socket is that user's
+  setfsuid(NEIGHBOUR);  // to the kernel, the socket is that user's
   const auto socket = BoundSocket::open("127.0.0.1", 0);
-  setfsuid(0);
+  if (setfsuid(0) != NEIGHBOUR) GTEST_SKIP() << "only root can play several users";
   ASSERT_TRUE(socket);
   EXPECT_EQ(show_running_instance(socket->port()), another_users);
 }
 
 TEST(RunningInstance, is_not_hidden_by_another_user_on_its_port_of_ipv6) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can play several users";
   const auto socket = BoundSocket::open("127.0.0.1", 0);
   ASSERT_TRUE(socket);
-  setfsuid(4321);
+  setfsuid(NEIGHBOUR);
   const auto other = BoundSocket::open("::1", socket->port());
-  setfsuid(0);
+  if (setfsuid(0) != NEIGHBOUR) GTEST_SKIP() << "only root can play several users";
   if (!other) GTEST_SKIP() << "no IPv6 here";
   EXPECT_EQ(show_running_instance(socket->port()), shows_its_window);
 }

@@ -7,8 +7,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <fstream>
+
+#include "tests/support/waiting.hpp"
 
 namespace vezuz_izev::testing {
 namespace {
@@ -37,7 +40,9 @@ bool leave_the_shared_network() {
   const uid_t user = ::getuid();
   const gid_t group = ::getgid();
   const int new_user = user == 0 ? 0 : CLONE_NEWUSER;
-  if (::unshare(CLONE_NEWNS | CLONE_NEWNET | new_user) != 0) return false;
+  const auto leave = [&] { return ::unshare(CLONE_NEWNS | CLONE_NEWNET | new_user) == 0; };
+  // With a second thread only root may; and the program's thread that returns free memory ends after seconds.
+  if (!leave() && !(errno == EINVAL && wait_until(leave))) return false;
   if (user != 0 && !map_this_user_to_root(user, group)) return false;
   return ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 && bring_up_loopback();
 }

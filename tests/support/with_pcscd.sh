@@ -21,8 +21,7 @@ else
   unset WITH_PCSCD_INSIDE
   export IN_PRIVATE_NETWORK=1
   ip link set lo up
-  mkdir -p /run/pcscd
-  mount -t tmpfs pcscd /run/pcscd
+  mount -t tmpfs run /run  # where the daemon makes a folder for its socket
 fi
 
 token_options=()

@@ -7,7 +7,6 @@
 
 #include <chrono>
 #include <csignal>
-#include <filesystem>
 #include <stdexcept>
 #include <thread>
 #include <utility>
@@ -18,13 +17,9 @@
 namespace vezuz_izev::testing {
 namespace {
 
-constexpr const char* SOCKET_FOLDER = "/run/pcscd";
-
+// The daemon keeps its socket in a folder that only root could make in the machine's own /run.
 bool enter_private_place() {
-  if (!enter_private_network()) return false;
-  std::error_code exists;
-  std::filesystem::create_directory(SOCKET_FOLDER, exists);
-  return ::mount("pcscd", SOCKET_FOLDER, "tmpfs", 0, nullptr) == 0;
+  return enter_private_network() && ::mount("run", "/run", "tmpfs", 0, nullptr) == 0;
 }
 
 }  // namespace
@@ -40,7 +35,8 @@ void PrivatePcscd::start() {
   process_ = ::fork();
   if (process_ == 0) {
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-    ::execlp("pcscd", "pcscd", "--foreground", "--critical", nullptr);
+    // Ordinary users do not search its folder.
+    ::execl("/usr/sbin/pcscd", "pcscd", "--foreground", "--critical", nullptr);
     ::_exit(127);
   }
   for (int i = 0; i < 200; ++i) {

@@ -5,7 +5,7 @@
 namespace vezuz_izev::testing {
 
 // The real PC/SC daemon, with two virtual readers, for this process alone. The first one moves the process
-// into a network and a /run/pcscd of its own, where it stays; so make it before any thread.
+// into a network and a /run of its own, where it stays; so make it before any thread.
 class PrivatePcscd {
  public:
   static bool is_possible();  // false where this user may not make such a place

@@ -9,6 +9,8 @@ namespace {
 using testing::get;
 using testing::StandIn;
 
+// In a private network everybody plays root, to whom all callers are welcome. This file's name puts it behind
+// the folder's other tests, which an ordinary user shall try as such.
 TEST(OutsideHosts, are_found_by_name_on_the_default_ports) {
   if (!StandIn::is_possible()) GTEST_SKIP() << "no private network here";
   const StandIn front("front.example",
