@@ -14,7 +14,6 @@ struct PendingDialog {
   ConfirmationRequest request;  // its texts are displayable
   OneShot<ConfirmationAnswer>::Sender reply;
   std::size_t place_in_line = 0;    // of a stranger, how often its website has asked; 0 for all others
-  SteadyTime arrival;               // in the line
   bool is_let_in = false;           // the person may see it
   bool is_begun = false;            // they have touched it
   LineEditor pin{LONGEST_PIN + 1};  // with one too many it is no PIN, but some other text
@@ -24,6 +23,7 @@ struct PendingDialog {
   bool timestamp = false;
   bool details_open = false;
   std::optional<std::string> choice_before_list;  // while the list of choices is open
+  std::optional<SteadyTime> passed_over;          // since when others have been answered before it
 
   ScrollFit content_fit;
   float too_low_window = 0;  // the height, in pixels, at which the form was found not to fit in one column

@@ -5,10 +5,16 @@
 namespace vezuz_izev {
 namespace {
 
-// The author of a share's link writes the one that it names.
+// Whose questions belong together. The author of a share's link writes the website that it names.
 const std::optional<std::string>& website_of(const ConfirmationRequest& request) {
   static const std::optional<std::string> NONE;
-  return request.kind == ConfirmationKind::remote_pairing ? NONE : request.website;
+  if (request.kind == ConfirmationKind::remote_pairing) return NONE;
+  return request.pin_follows_as ? request.pin_follows_as : request.website;
+}
+
+// A program that uses the module asks for the PIN itself, unless the token is a shared one.
+bool wants_no_pin_here(const ConfirmationRequest& request) {
+  return request.kind == ConfirmationKind::pkcs11_signing && !request.pin_follows_as;
 }
 
 }  // namespace
@@ -20,7 +26,6 @@ void ApprovalQueue::accept(Confirm command) {
   if (size() >= MOST_DIALOGS && place >= pending_dialogs_.back().place_in_line) return;
   PendingDialog dialog = make_pending_dialog(std::move(command));
   dialog.place_in_line = place;
-  dialog.arrival = clock_();
   put_in_line(std::move(dialog));
   if (size() > MOST_DIALOGS) pending_dialogs_.pop_back();
 }
@@ -54,15 +59,19 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
   const ConfirmationRequest& request = current_->request;
   strangers_time_ = clock_() + BETWEEN_STRANGERS;
-  for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
-  // A program that uses the module wants no PIN here, so no page gets one that was meant for it.
-  if (request.kind != ConfirmationKind::pkcs11_signing) {
-    const auto before = std::exchange(website_at_work_, approved ? website_of(request) : std::nullopt);
-    if (website_at_work_ != before) work_began_ = clock_();
+  for (PendingDialog& dialog : pending_dialogs_) {
+    dialog.is_let_in = false;
+    if (website_of(dialog.request) == website_of(request))
+      dialog.passed_over.reset();
+    else if (!dialog.passed_over)
+      dialog.passed_over = clock_();
+  }
+  if (!wants_no_pin_here(request)) {
+    website_at_work_ = approved ? website_of(request) : std::nullopt;
     if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
     if (website_at_work_ && request.grants_access) let_website_in(*website_at_work_);
   }
-  end_list_that_others_wait_for();
+  if (!request.pin_follows_as) end_list_that_others_wait_for();
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }
@@ -86,8 +95,8 @@ void ApprovalQueue::let_website_in(const std::string& website) {
 
 void ApprovalQueue::end_list_that_others_wait_for() {
   const auto next = std::ranges::find_if(pending_dialogs_, [this](const PendingDialog& dialog) {
-    return dialog.request.asker_is_known && dialog.request.website != current_->request.website &&
-           clock_() - std::max(dialog.arrival, work_began_) >= LONGEST_LIST;
+    return dialog.request.asker_is_known && dialog.passed_over &&
+           clock_() - *dialog.passed_over >= LONGEST_LIST;
   });
   if (next == pending_dialogs_.end()) return;
   website_at_work_.reset();
@@ -140,8 +149,8 @@ std::optional<SteadyTime> ApprovalQueue::next_time() const {
 SteadyTime ApprovalQueue::time_to_come(const ConfirmationRequest& request) const {
   if (website_at_work_ && website_of(request) == website_at_work_) return {};
   if (!request.asker_is_known) return strangers_time_;
-  const bool is_from_page = request.website && !provider_reported(request.kind);
-  return is_from_page ? pages_time_ : SteadyTime();
+  const bool is_our_own = !request.website;
+  return is_our_own || wants_no_pin_here(request) ? SteadyTime() : pages_time_;
 }
 
 // Behind all that has asked less often.

@@ -53,7 +53,6 @@ class ApprovalQueue {
   std::size_t turn_ = 0;
   SteadyTime strangers_time_, pages_time_;                 // when the next one may come
   std::optional<std::string> website_at_work_;             // it got the last answer, a yes, and need not wait
-  SteadyTime work_began_;                                  // with its first yes
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 

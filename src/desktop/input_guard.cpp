@@ -10,9 +10,14 @@ namespace {
 
 constexpr float ELSEWHERE = 24;  // points away; no button lies closer to the window's edge
 
-float distance_to_edge(ImVec2 at) {
+// A quick hand is seldom seen closer to where it came from, and no button has its middle closer to the sides
+// or the top.
+constexpr float BESIDE = 100;
+
+bool comes_from_beside(ImVec2 first_seen) {
   const ImVec2 window = ImGui::GetIO().DisplaySize;
-  return std::min({at.x, at.y, window.x - at.x, window.y - at.y});
+  return std::min({first_seen.x, window.x - first_seen.x, first_seen.y}) < pt(BESIDE) ||
+         window.y - first_seen.y < pt(ELSEWHERE);
 }
 
 bool gives_access(const PendingDialog* approval) {
@@ -72,8 +77,7 @@ void InputGuard::note_pointer(ImVec2 at) {
   if (!ImGui::IsMousePosValid(&at)) return;
   if (!still_at_) {
     still_at_ = at;
-    // From beside the window, and not from what lay above it.
-    if (distance_to_edge(at) < pt(ELSEWHERE)) uncovered_.settle();
+    if (comes_from_beside(at)) uncovered_.settle();
   }
   if (std::hypot(at.x - still_at_->x, at.y - still_at_->y) > pt(ELSEWHERE)) still_.settle();
 }

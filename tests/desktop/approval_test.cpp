@@ -239,7 +239,7 @@ TEST_F(Approvals, of_a_page_that_we_know_wait_half_a_minute_at_most_for_anothers
     const SteadyTime begin = now;
     for (; shown() == "list"; pass(2s)) {
       list.push_back(ask("list", true));
-      answer(true);
+      answer(sent_before == 1 || list.size() % 4 > 0);
     }
     EXPECT_EQ(now - begin, 32s);
     pass(1s);
@@ -263,6 +263,32 @@ TEST_F(Approvals, of_pages_that_we_know_do_not_wait_for_the_list_of_a_program_th
   auto next_document = ask("portal", true);
   answer(true);
   EXPECT_EQ(shown(), "portal") << "the program has ended the portal's list";
+}
+
+// Who has agreed to the program's question types the PIN of the shared token next.
+TEST_F(Approvals, of_pages_never_come_between_a_programs_question_and_that_for_its_pin) {
+  const ConfirmationRequest program{
+      .website = "program", .pin_follows_as = "programs", .kind = pkcs11_signing, .asker_is_known = true};
+  const ConfirmationRequest pin{.website = "programs",
+                                .pin_required = true,
+                                .kind = remote_temporary_pin_verify,
+                                .asker_is_known = true};
+  std::vector<Answer::Receiver> receivers;
+  receivers.push_back(ask(program));
+  auto portal = ask("portal", true);
+  for (const SteadyTime begin = now; now - begin < 35s; pass(1s)) {
+    ASSERT_EQ(shown(), "program");
+    answer(true);
+    pass(1s);
+    EXPECT_EQ(shown(), "none");
+    receivers.push_back(ask(pin));
+    EXPECT_EQ(shown(), "programs");
+    pass(3s);
+    answer(true);
+    receivers.push_back(ask(program));
+  }
+  pass(2s);
+  EXPECT_EQ(shown(), "portal");
 }
 
 TEST_F(Approvals, of_other_websites_come_no_sooner_when_a_refusal_follows_a_yes) {

@@ -47,6 +47,7 @@ BridgeSigningContext signing_context(SigningService& service, const AgentSignReq
           .token_text = token_label(service, token),
           .token_id = token.token_id,
           .digest_sha256 = hex_upper(digest),
+          .token_is_shared = token.remote,
           .executable_path = request.caller.executable_path};
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "bridge-protocol/bridge_protocol.hpp"
 #include "foundation/encoding.hpp"
 #include "foundation/json.hpp"
 #include "signing/request_guard.hpp"
@@ -39,6 +40,8 @@ Result<RequestDropGuard> store_bridge_request(SigningService& service, const Bri
 }
 
 ConfirmationRequest signing_question(std::string request_id, BridgeSigningContext context) {
+  std::optional<std::string> pin_follows_as;
+  if (context.token_is_shared) pin_follows_as = bridge_protocol::NATIVE_APPLICATIONS_ORIGIN;
   return {.id = std::move(request_id),
           .title = "Xác nhận ký qua PKCS#11",
           .website = std::move(context.caller_text),
@@ -48,6 +51,7 @@ ConfirmationRequest signing_question(std::string request_id, BridgeSigningContex
           .content = fmt::format("Cơ chế: {}. PIN local đã được xác thực khi C_Login; token remote dùng xác "
                                  "thực của hệ điều hành khi ký.",
                                  context.mechanism),
+          .pin_follows_as = std::move(pin_follows_as),
           .kind = ConfirmationKind::pkcs11_signing};
 }
 

@@ -14,6 +14,7 @@ struct BridgeSigningContext {
   std::string token_text;
   std::string token_id;
   std::string digest_sha256;  // upper-case hexadecimal
+  bool token_is_shared = false;
   std::optional<std::string> executable_path;
 };
 
