@@ -17,11 +17,12 @@ constexpr std::size_t LONGEST_NAME = 160;
 constexpr std::size_t LONGEST_TOKEN = 200;  // behind its name stands what tells it from others
 constexpr std::size_t LONGEST_CHOICE = 300;
 
-}  // namespace
-
+// Who asks is a program, by its own words.
 bool provider_reported(ConfirmationKind kind) {
   return kind == ConfirmationKind::pkcs11_signing || kind == ConfirmationKind::windows_app_pin;
 }
+
+}  // namespace
 
 PendingDialog make_pending_dialog(Confirm command) {
   PendingDialog dialog{.request = std::move(command.request), .reply = std::move(command.reply)};

@@ -31,8 +31,6 @@ struct PendingDialog {
 
 PendingDialog make_pending_dialog(Confirm command);
 
-bool provider_reported(ConfirmationKind kind);  // who asks is a program, by its own words
-
 struct ApprovalHeading {
   std::string_view title;
   std::string_view subtitle;

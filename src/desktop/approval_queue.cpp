@@ -71,7 +71,7 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
     if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
     if (website_at_work_ && request.grants_access) let_website_in(*website_at_work_);
   }
-  if (!request.pin_follows_as) end_list_that_others_wait_for();
+  if (!approved || !request.pin_follows_as) end_list_that_others_wait_for();
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }
