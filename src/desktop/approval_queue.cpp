@@ -13,7 +13,7 @@ const std::optional<std::string>& website_of(const ConfirmationRequest& request)
 }
 
 // A program that uses the module asks for the PIN itself, unless the token is a shared one.
-bool wants_no_pin_here(const ConfirmationRequest& request) {
+bool program_has_pin(const ConfirmationRequest& request) {
   return request.kind == ConfirmationKind::pkcs11_signing && !request.pin_follows_as;
 }
 
@@ -66,7 +66,7 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
     else if (!dialog.passed_over)
       dialog.passed_over = clock_();
   }
-  if (!wants_no_pin_here(request)) {
+  if (!program_has_pin(request)) {
     website_at_work_ = approved ? website_of(request) : std::nullopt;
     if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
     if (website_at_work_ && request.grants_access) let_website_in(*website_at_work_);
@@ -150,7 +150,7 @@ SteadyTime ApprovalQueue::time_to_come(const ConfirmationRequest& request) const
   if (website_at_work_ && website_of(request) == website_at_work_) return {};
   if (!request.asker_is_known) return strangers_time_;
   const bool is_our_own = !request.website;
-  return is_our_own || wants_no_pin_here(request) ? SteadyTime() : pages_time_;
+  return is_our_own || program_has_pin(request) ? SteadyTime() : pages_time_;
 }
 
 // Behind all that has asked less often.

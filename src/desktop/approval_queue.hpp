@@ -15,7 +15,7 @@ class ApprovalQueue {
   // Who has just answered takes the next question for more of the same, so other websites wait. A page that
   // goes on asking also leaves the person the time to close it.
   static constexpr std::chrono::seconds BETWEEN_STRANGERS{10}, BETWEEN_PAGES{3};
-  // A list goes on without a pause, but pages that we know wait no longer for another's.
+  // A list goes on without a pause, and keeps pages that we know waiting for no longer than this.
   static constexpr std::chrono::seconds LONGEST_LIST{30};
 
   explicit ApprovalQueue(SteadyClock clock) : clock_(std::move(clock)) {}
@@ -51,8 +51,9 @@ class ApprovalQueue {
   std::deque<PendingDialog> pending_dialogs_;
   std::optional<PendingDialog> current_;
   std::size_t turn_ = 0;
-  SteadyTime strangers_time_, pages_time_;                 // when the next one may come
-  std::optional<std::string> website_at_work_;             // it got the last answer, a yes, and need not wait
+  SteadyTime strangers_time_, pages_time_;  // when the next one may come
+  // It got the last answer, a yes, and need not wait. Programs that have the PIN do not count.
+  std::optional<std::string> website_at_work_;
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 

@@ -10,8 +10,8 @@ namespace {
 
 constexpr float ELSEWHERE = 24;  // points away; no button lies closer to the window's edge
 
-// A quick hand is seldom seen closer to where it came from, and no button has its middle closer to the sides
-// or the top.
+// So far inside the window, in points, a quick hand from beside it may first be seen. No button that agrees
+// has its middle closer to the sides or the top.
 constexpr float BESIDE = 100;
 
 bool comes_from_beside(ImVec2 first_seen) {

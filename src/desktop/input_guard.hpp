@@ -69,7 +69,7 @@ class InputGuard {
   Doubt text_{Rest(10'000)};    // somebody writes where no PIN is wanted: what ends that agrees to nothing
   Doubt keys_{Rest(700)};       // they went to another program, or another PIN is wanted than the last
   Doubt presses_{Rest(500)};    // clicks went there, or a hand did not rest while the dialog came
-  Doubt uncovered_{Rest(500)};  // something has gone from above the window: no click gives access
+  Doubt uncovered_{Rest(500)};  // the hand was over something else just now: no click gives access
 
   std::pair<Layer, std::size_t> top_{Layer::main_window, 0};
   std::optional<ImVec2> still_at_;  // none until the pointer is seen

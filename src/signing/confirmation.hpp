@@ -39,7 +39,7 @@ struct ConfirmationRequest {
   std::vector<std::string> grant_notes;  // our own words, which no content may push out of sight
   bool grants_access = false;            // a yes also lets a new website or machine in, for longer than this
   bool pin_required = false;
-  std::optional<std::string> pin_follows_as;  // the website of a question for the PIN that comes after a yes
+  std::optional<std::string> pin_follows_as;  // a yes brings a question for the PIN, of this website
   ConfirmationKind kind = ConfirmationKind::standard;
   bool asker_is_known = false;  // stands before strangers; so does all that a trusted task asks
 };

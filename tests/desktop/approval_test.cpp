@@ -237,7 +237,7 @@ TEST_F(Approvals, of_a_page_that_we_know_wait_half_a_minute_at_most_for_anothers
     auto order = ask("portal", true);
     pass(1min);  // the person reads the first document
     const SteadyTime begin = now;
-    for (; shown() == "list"; pass(2s)) {
+    for (; shown() == "list" && now - begin < 1min; pass(2s)) {
       list.push_back(ask("list", true));
       answer(sent_before == 1 || list.size() % 4 > 0);
     }

@@ -118,22 +118,19 @@ TEST_F(PortCheck, names_other_users_whose_programs_it_may_not_see) {
 }
 
 TEST_F(PortCheck, stops_only_who_is_listed_and_still_holds_the_port) {
-  const auto signals = [] {
+  const auto stops_politely = [] {
     Occupant willing, stubborn("127.0.0.1", SIG_IGN), heir_of_number, heir_of_port;
     Occupant still_saving("127.0.0.1", [](int) { close(3); });
     force_stop({willing.conflict,
                 stubborn.conflict,
                 still_saving.conflict,
                 {heir_of_port.conflict.port, heir_of_number.conflict.pid, "test-desktop"}});
-    std::vector<int> signals;
-    for (Occupant* occupant : {&willing, &stubborn, &still_saving, &heir_of_number, &heir_of_port})
-      signals.push_back(occupant->end_with(SIGVTALRM));
-    return signals;
+    EXPECT_EQ(stubborn.end_with(SIGVTALRM), SIGKILL);
+    EXPECT_EQ(heir_of_number.end_with(SIGVTALRM), SIGVTALRM);
+    EXPECT_EQ(heir_of_port.end_with(SIGVTALRM), SIGVTALRM);
+    return willing.end_with(SIGVTALRM) == SIGTERM && still_saving.end_with(SIGVTALRM) == SIGVTALRM;
   };
-  const std::vector expected{SIGTERM, SIGKILL, SIGVTALRM, SIGVTALRM, SIGVTALRM};
-  EXPECT_TRUE(
-      wait_until([&] { return signals() == expected; }))  // again where a busy machine lets nobody react
-      << ::testing::PrintToString(signals());
+  EXPECT_TRUE(wait_until(stops_politely));  // again where a busy machine lets nobody react
 }
 
 }  // namespace

@@ -127,6 +127,7 @@ TEST_F(LocalFiles, keep_mode_owner_and_links_when_they_are_rewritten) {
 
   EXPECT_EQ(rewrite(home / "moved away.xml", "old", "new"), "done");
   EXPECT_EQ(read(home / "moved away.xml"), "new");
+  if (owner != NOBODY) GTEST_SKIP() << "only root can have given the file away before";
 }
 
 TEST_F(LocalFiles, are_never_lost_on_an_office_share) {

@@ -315,7 +315,7 @@ TEST_F(Commands, an_order_that_is_dropped_while_it_waits_for_its_turn_holds_up_n
     co_return "late";
   };
   const CommandsAtWork::Work quick = [](const Caller&) -> Task<CommandsAtWork::Answer> { co_return "done"; };
-  CommandsAtWork at_work(steady_time);
+  CommandsAtWork at_work;
   const auto order = [&](const CommandsAtWork::Work& work) {
     return at_work.answer({"same"}, {.service = setup.service, .origin = "https://a.example"}, work);
   };

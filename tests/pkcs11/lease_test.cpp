@@ -232,6 +232,7 @@ TEST_F(BridgeLease, of_a_shared_token_takes_no_pin_and_still_asks_here) {
   const AgentSignRequest request = sign_request(login);
   EXPECT_TRUE(is_signed(post(SIGN_PATH, request)));
   EXPECT_EQ(bridge.user->dialogs().at(0).kind, ConfirmationKind::pkcs11_signing);
+  EXPECT_EQ(bridge.user->dialogs().at(0).pin_follows_as, programs);
   EXPECT_THAT(holder->asked, ElementsAre(StartsWith(programs + " " + bridge.history().at(0).id)));
 
   LoginRequest with_pin = login_request();

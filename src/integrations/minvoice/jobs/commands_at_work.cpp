@@ -5,7 +5,7 @@
 namespace vezuz_izev::minvoice {
 namespace {
 
-constexpr std::chrono::seconds BETWEEN_QUESTIONS{10};
+constexpr std::chrono::seconds BETWEEN_QUESTIONS{10};  // of a new website, at the window
 
 }  // namespace
 

@@ -11,14 +11,14 @@ namespace vezuz_izev::minvoice {
 // pages that wait get its answer. What the person has agreed to is carried out to its end, and what they have
 // refused stays refused.
 //
-// The window lets a new website's questions come ten seconds apart, so an order that replaced a younger one
-// would leave the person with none. It waits for that one's answer instead, as what a page asks again and
-// again by itself always does. Safe from any thread.
+// The window lets a new website's questions come ten seconds apart. An order that took the place of a younger
+// one would leave the person with no question, so it waits for that one's answer. What a page repeats by
+// itself always does. Safe from any thread.
 class CommandsAtWork {
  public:
   enum class RepeatedBy : std::uint8_t { person, page };
 
-  explicit CommandsAtWork(SteadyClock clock) : clock_(std::move(clock)) {}
+  explicit CommandsAtWork(SteadyClock clock = steady_time) : clock_(std::move(clock)) {}
 
   using Answer = Result<std::string>;
   using Work = std::function<Task<Answer>(Caller caller)>;
