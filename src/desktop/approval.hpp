@@ -2,7 +2,6 @@
 
 #include "desktop/dialog.hpp"
 #include "desktop/line_editor.hpp"
-#include "foundation/time.hpp"
 #include "signing/confirmation.hpp"
 
 // One approval: what its dialog says, and what the person does with it. Drawing it is the form's task.
@@ -23,7 +22,6 @@ struct PendingDialog {
   bool timestamp = false;
   bool details_open = false;
   std::optional<std::string> choice_before_list;  // while the list of choices is open
-  std::optional<SteadyTime> passed_over;          // since when others have been answered before it
 
   ScrollFit content_fit;
   float too_low_window = 0;  // the height, in pixels, at which the form was found not to fit in one column

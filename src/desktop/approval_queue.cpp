@@ -59,19 +59,15 @@ void ApprovalQueue::finish_current_confirmation(bool approved) {
   if (!current_) return;
   const ConfirmationRequest& request = current_->request;
   strangers_time_ = clock_() + BETWEEN_STRANGERS;
-  for (PendingDialog& dialog : pending_dialogs_) {
-    dialog.is_let_in = false;
-    if (website_of(dialog.request) == website_of(request))
-      dialog.passed_over.reset();
-    else if (!dialog.passed_over)
-      dialog.passed_over = clock_();
-  }
+  for (PendingDialog& dialog : pending_dialogs_) dialog.is_let_in = false;
+  pass_over_others(request);
   if (!program_has_pin(request)) {
     website_at_work_ = approved ? website_of(request) : std::nullopt;
     if (approved) pages_time_ = clock_() + BETWEEN_PAGES;
     if (website_at_work_ && request.grants_access) let_website_in(*website_at_work_);
   }
-  if (!approved || !request.pin_follows_as) end_list_that_others_wait_for();
+  // Another yes may have been to a question that comes before the one for the PIN.
+  if (!approved || request.pin_required || program_has_pin(request)) end_list_that_others_wait_for();
   current_->reply.send(make_answer(*current_, approved));
   end_current();
 }
@@ -93,10 +89,22 @@ void ApprovalQueue::let_website_in(const std::string& website) {
   std::ranges::stable_sort(pending_dialogs_, {}, &PendingDialog::place_in_line);
 }
 
+// Whoever gets no question orders again, so it is the website that waits, and not the order.
+void ApprovalQueue::pass_over_others(const ConfirmationRequest& answered) {
+  const auto before = std::exchange(passed_over_, {});
+  for (const PendingDialog& dialog : pending_dialogs_) {
+    const auto& website = website_of(dialog.request);
+    if (website == website_of(answered)) continue;
+    const auto since = before.find(website);
+    passed_over_.emplace(website, since == before.end() ? clock_() : since->second);
+  }
+}
+
 void ApprovalQueue::end_list_that_others_wait_for() {
   const auto next = std::ranges::find_if(pending_dialogs_, [this](const PendingDialog& dialog) {
-    return dialog.request.asker_is_known && dialog.passed_over &&
-           clock_() - *dialog.passed_over >= LONGEST_LIST;
+    const auto since = passed_over_.find(website_of(dialog.request));
+    return dialog.request.asker_is_known && since != passed_over_.end() &&
+           clock_() - since->second >= LONGEST_LIST;
   });
   if (next == pending_dialogs_.end()) return;
   website_at_work_.reset();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "desktop/approval.hpp"
 #include "foundation/time.hpp"
 
@@ -44,6 +46,7 @@ class ApprovalQueue {
   void put_in_line(PendingDialog dialog);
   void answer_waiting(const std::function<bool(const PendingDialog&)>& is_meant, bool approved);
   void let_website_in(const std::string& website);
+  void pass_over_others(const ConfirmationRequest& answered);
   void end_list_that_others_wait_for();
   void end_current();
 
@@ -54,6 +57,8 @@ class ApprovalQueue {
   SteadyTime strangers_time_, pages_time_;  // when the next one may come
   // It got the last answer, a yes, and need not wait. Programs that have the PIN do not count.
   std::optional<std::string> website_at_work_;
+  std::map<std::optional<std::string>, SteadyTime>
+      passed_over_;                                        // since when each waits while others are answered
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 

@@ -228,18 +228,21 @@ TEST_F(Approvals, of_other_websites_wait_after_each_answer) {
 }
 
 // Neither a page that sends its documents one by one nor one that has sent all of them before keeps others
-// away.
+// away, also when the person orders again and again because nothing comes.
 TEST_F(Approvals, of_a_page_that_we_know_wait_half_a_minute_at_most_for_anothers_list) {
+  const ConfirmationRequest document{.website = "list", .pin_required = true, .asker_is_known = true},
+      order{.id = "order", .website = "portal", .pin_required = true, .asker_is_known = true};
   for (const int sent_before : {1, 40}) {
     SCOPED_TRACE(sent_before);
-    std::vector<Answer::Receiver> list;
-    for (int i = 0; i < sent_before; ++i) list.push_back(ask("list", true));
-    auto order = ask("portal", true);
+    std::vector<Answer::Receiver> receivers;
+    for (int i = 0; i < sent_before; ++i) receivers.push_back(ask(document));
+    receivers.push_back(ask(order));
     pass(1min);  // the person reads the first document
     const SteadyTime begin = now;
-    for (; shown() == "list" && now - begin < 1min; pass(2s)) {
-      list.push_back(ask("list", true));
-      answer(sent_before == 1 || list.size() % 4 > 0);
+    for (int documents = 1; shown() == "list" && now - begin < 1min; pass(2s)) {
+      approvals.dismiss_confirmation_by_id(order.id);
+      for (const ConfirmationRequest& next : {document, order}) receivers.push_back(ask(next));
+      answer(sent_before == 1 || ++documents % 4 > 0);
     }
     EXPECT_EQ(now - begin, 32s);
     pass(1s);
@@ -265,30 +268,31 @@ TEST_F(Approvals, of_pages_that_we_know_do_not_wait_for_the_list_of_a_program_th
   EXPECT_EQ(shown(), "portal") << "the program has ended the portal's list";
 }
 
-// Who has agreed to the program's question types the PIN of the shared token next.
-TEST_F(Approvals, of_pages_never_come_between_a_programs_question_and_that_for_its_pin) {
-  const ConfirmationRequest program{
-      .website = "program", .pin_follows_as = "programs", .kind = pkcs11_signing, .asker_is_known = true};
-  const ConfirmationRequest pin{.website = "programs",
-                                .pin_required = true,
-                                .kind = remote_temporary_pin_verify,
-                                .asker_is_known = true};
-  std::vector<Answer::Receiver> receivers;
-  receivers.push_back(ask(program));
-  auto portal = ask("portal", true);
-  for (const SteadyTime begin = now; now - begin < 35s; pass(1s)) {
-    ASSERT_EQ(shown(), "program");
-    answer(true);
-    pass(1s);
-    EXPECT_EQ(shown(), "none");
-    receivers.push_back(ask(pin));
-    EXPECT_EQ(shown(), "programs");
-    pass(3s);
-    answer(true);
-    receivers.push_back(ask(program));
+// Who has chosen a token, or agreed that a program may sign with a shared one, types the PIN next.
+TEST_F(Approvals, of_other_pages_never_come_between_a_yes_and_the_pin_that_follows_it) {
+  const ConfirmationRequest choice{.choices = THREE_CERTIFICATES, .website = "list", .asker_is_known = true},
+      pin{.website = "list", .pin_required = true, .asker_is_known = true},
+      program{.website = "program", .pin_follows_as = "list", .kind = pkcs11_signing, .asker_is_known = true};
+  for (const ConfirmationRequest& question : {choice, program}) {
+    std::vector<Answer::Receiver> receivers;
+    receivers.push_back(ask(question));
+    receivers.push_back(ask("portal", true));
+    for (const SteadyTime begin = now; now - begin < 35s; pass(1s)) {
+      ASSERT_EQ(shown(), question.website);
+      answer(true);
+      pass(1s);
+      EXPECT_EQ(shown(), "none");
+      receivers.push_back(ask(pin));
+      EXPECT_EQ(shown(), "list");
+      pass(3s);
+      answer(true);
+      receivers.push_back(ask(question));
+    }
+    pass(2s);
+    EXPECT_EQ(shown(), "portal");
+    approvals.refuse_all();
+    pass(10s);
   }
-  pass(2s);
-  EXPECT_EQ(shown(), "portal");
 }
 
 TEST_F(Approvals, of_other_websites_come_no_sooner_when_a_refusal_follows_a_yes) {
