@@ -57,8 +57,8 @@ class ApprovalQueue {
   SteadyTime strangers_time_, pages_time_;  // when the next one may come
   // It got the last answer, a yes, and need not wait. Programs that have the PIN do not count.
   std::optional<std::string> website_at_work_;
-  std::map<std::optional<std::string>, SteadyTime>
-      passed_over_;                                        // since when each waits while others are answered
+  // Since when each that is in line has seen others answered.
+  std::map<std::optional<std::string>, SteadyTime> passed_over_;
   std::deque<std::optional<std::string>> last_strangers_;  // whose questions were on screen
 };
 
