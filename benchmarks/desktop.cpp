@@ -11,6 +11,7 @@ namespace {
 
 struct NoShell final : DesktopShell {
   void show_window(bool) override {}
+  void ask_for_attention(bool) override {}
   void hide_window() override {}
   void set_status(const std::string&) override {}
   void copy_to_clipboard(const std::string&) override {}

@@ -14,6 +14,7 @@ struct PendingDialog {
   OneShot<ConfirmationAnswer>::Sender reply;
   std::size_t place_in_line = 0;    // of a stranger, how often its website has asked; 0 for all others
   bool is_let_in = false;           // the person may see it
+  bool has_called = false;          // them to the window, for the first time
   bool is_begun = false;            // they have touched it
   LineEditor pin{LONGEST_PIN + 1};  // with one too many it is no PIN, but some other text
   bool takes_pin = false;           // else what is typed is no PIN

@@ -118,19 +118,20 @@ void ApprovalQueue::refuse_all() {
 }
 
 bool ApprovalQueue::let_in() {
-  bool somebody_came = false;
+  bool calls_person = false;
   for (PendingDialog& dialog : pending_dialogs_) {
     if (dialog.is_let_in || clock_() < time_to_come(dialog.request)) continue;
     if (!dialog.request.asker_is_known) {
       strangers_time_ = clock_() + BETWEEN_STRANGERS;
       website_at_work_.reset();
     }
-    dialog.is_let_in = somebody_came = true;
+    dialog.is_let_in = true;
+    calls_person |= !std::exchange(dialog.has_called, true);
   }
   const auto next = std::ranges::find_if(pending_dialogs_, &PendingDialog::is_let_in);
   if (next == pending_dialogs_.end()) return false;
   const bool makes_room = current_ && !current_->request.asker_is_known && !current_->is_begun;
-  if (current_ && !(makes_room && next->request.asker_is_known)) return somebody_came;
+  if (current_ && !(makes_room && next->request.asker_is_known)) return calls_person;
 
   std::optional<PendingDialog> left = std::exchange(current_, std::move(*next));
   pending_dialogs_.erase(next);

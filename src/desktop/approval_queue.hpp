@@ -35,8 +35,8 @@ class ApprovalQueue {
   void finish_current_confirmation(bool approved);
   void refuse_all();
 
-  // Lets those come whose time it is, and puts the next one on screen. True when the person is to be called
-  // for it.
+  // Lets those come whose time it is, and puts the next one on screen. True when the person is to be called:
+  // once for each that may come, and whenever one comes on screen. Who has left a question is left in peace.
   bool let_in();
   std::optional<SteadyTime> next_time() const;  // when that may let in another
 

@@ -24,6 +24,7 @@ using std::chrono::seconds;
 constexpr auto HISTORY_INTERVAL = seconds(1);
 constexpr auto RECONCILIATION_INTERVAL = seconds(60);
 constexpr auto APPEARANCE_INTERVAL = seconds(15);
+constexpr auto FORGOTTEN_AFTER = seconds(60);  // half the time that a question has
 constexpr int SHOWN_REQUESTS = 100;
 
 void reveal_main_window(DesktopApp& app, bool request_attention) {
@@ -38,9 +39,18 @@ void close_main_window(DesktopApp& app) {
     if (!app.input_guard.admit_refusal()) return;
     app.approvals.finish_current_confirmation(false);
   }
-  if (app.approvals.let_in()) return;
+  if (app.approvals.let_in()) return reveal_main_window(app, true);
   app.window_visible = false;
   app.shell.hide_window();
+}
+
+// Not at once: most look something up and come back. GNOME would tell them above the browser's tabs, where a
+// click meant for a tab brings the window, under the hands of who goes on typing.
+void remind_of_question(DesktopApp& app) {
+  const bool is_forgotten = app.approvals.current() && !app.input_guard.has_focus() &&
+                            app.clock() - app.left_alone_since >= FORGOTTEN_AFTER;
+  if (std::exchange(app.question_is_forgotten, is_forgotten) != is_forgotten)
+    app.shell.ask_for_attention(is_forgotten);
 }
 
 void take_tray_commands(DesktopApp& app) {
@@ -280,10 +290,12 @@ void update_desktop_app(DesktopApp& app) {
   app.approvals.drop_abandoned();
   const bool calls_person = app.approvals.let_in();
   if (app.approvals.turn() != dialog) {
+    app.left_alone_since = app.clock();
     if (pin_was_begun) app.input_guard.note_text();
     // The key that waits was pressed for the dialog that was there.
     if (top_layer() == Layer::approval) return_focus();
   }
+  remind_of_question(app);
   if (calls_person && !app.quitting) reveal_main_window(app, true);
   if (std::exchange(app.close_requested, false)) close_main_window(app);
   read_token_status(app);
@@ -309,6 +321,7 @@ bool takes_click(DesktopApp& app) {
 void follow_keyboard(DesktopApp& app, bool is_here) {
   app.input_guard.note_focus(is_here);
   PendingDialog* dialog = app.approvals.current();
+  app.left_alone_since = app.clock();
   if (is_here || !dialog) return;
   if (dialog->pin.length() > 0) ask_for_pin_again(*dialog);
   dialog->is_begun = false;

@@ -18,6 +18,7 @@ class DesktopShell {
  public:
   virtual ~DesktopShell() = default;
   virtual void show_window(bool request_attention) = 0;  // brings it to the front
+  virtual void ask_for_attention(bool asks) = 0;         // from where it is, as entries in a task bar do
   virtual void hide_window() = 0;
   virtual void set_status(const std::string& status) = 0;
   virtual void copy_to_clipboard(const std::string& text) = 0;
@@ -40,6 +41,8 @@ struct DesktopApp {
   SteadyClock clock = std::chrono::steady_clock::now;
   ApprovalQueue approvals{[this] { return clock(); }};
   InputGuard input_guard;
+  Instant left_alone_since = clock();  // the question on screen
+  bool question_is_forgotten = false;
   std::deque<TrayCommand> tray_commands;
   bool close_requested = false;
 

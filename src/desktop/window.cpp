@@ -34,6 +34,10 @@ std::unexpected<ServiceError> no_window(const char* step) {
   return failure("native_ui", fmt::format("{}: {}", step, SDL_GetError()));
 }
 
+bool is_under_wayland() {
+  return SDL_GetCurrentVideoDriver() == std::string_view("wayland");
+}
+
 // Tells one picture from the next, so that a window in which nothing happens costs nothing.
 std::size_t fingerprint(const ImDrawData& picture) {
   std::size_t print = 1;
@@ -95,9 +99,7 @@ class NativeWindow final : public DesktopShell {
 
   void show_window(bool request_attention) override {
     // Wayland has no request that brings a minimised window back, but a new one comes to the front.
-    if (std::exchange(minimised_, false) && !has_focus() &&
-        SDL_GetCurrentVideoDriver() == std::string_view("wayland"))
-      take_away();
+    if (std::exchange(minimised_, false) && !has_focus() && is_under_wayland()) take_away();
     // Only when it was hidden here: on another workspace SDL would wait for it until the person goes there.
     if (std::exchange(hidden_, false)) {
       SDL_ShowWindow(window_);
@@ -109,6 +111,10 @@ class NativeWindow final : public DesktopShell {
     bring_to_person(window_);
     // Last: under Wayland both are one kind of request, and the later takes the earlier back.
     if (request_attention && !focused) SDL_FlashWindow(window_, SDL_FLASH_UNTIL_FOCUSED);
+  }
+  void ask_for_attention(bool asks) override {
+    // Wayland has no way to take it back, and the desktop would then say nothing of the next question.
+    if (!is_under_wayland()) SDL_FlashWindow(window_, asks ? SDL_FLASH_UNTIL_FOCUSED : SDL_FLASH_CANCEL);
   }
   void hide_window() override {
     if (tray_->is_in_sight()) return take_away();

@@ -85,7 +85,7 @@ class Approvals : public testing::Test {
   }
   void answer(bool approved) {
     approvals.finish_current_confirmation(approved);
-    approvals.let_in();
+    calls_person = approvals.let_in();
   }
   std::string shown() {
     return approvals.current() ? approvals.current()->request.website.value_or("") : "none";
@@ -190,6 +190,23 @@ TEST_F(Approvals, of_strangers_call_the_person_once_in_ten_seconds) {
   EXPECT_TRUE(calls_person) << "the dialog on screen may have been forgotten";
   pass(1s);
   EXPECT_FALSE(calls_person);
+}
+
+// Who turns to the browser between two documents of a list would else have the window come after them.
+TEST_F(Approvals, call_the_person_when_they_first_may_come_and_when_they_come_on_screen) {
+  const ConfirmationRequest document{.website = "list", .asker_is_known = true};
+  auto first = ask(document), second = ask(document), third = ask(document);
+  auto order = ask("portal", true);
+  EXPECT_TRUE(calls_person) << "it was ordered just now";
+  for (int documents = 0; documents < 2; ++documents) {
+    answer(true);
+    EXPECT_TRUE(calls_person) << "the next document is there";
+    pass(3s);
+    EXPECT_FALSE(calls_person) << "the order might come now, but not before the document";
+  }
+  answer(false);
+  EXPECT_EQ(shown(), "portal");
+  EXPECT_TRUE(calls_person);
 }
 
 // Who has just answered takes the next dialog for more of the same.

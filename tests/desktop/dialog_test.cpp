@@ -8,6 +8,8 @@ namespace vezuz_izev {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 using Dialogs = Frames;
 
 const ImVec2 SMALLEST_WINDOW{980, 520}, USUAL_WINDOW{1520, 760};
@@ -558,8 +560,8 @@ TEST_F(Dialogs, take_no_click_for_a_yes_where_one_has_just_refused) {
 TEST_F(Dialogs, are_refused_by_who_closes_the_window_which_stays_for_the_next_one) {
   auto first = ask({.pin_required = true}), second = ask({.pin_required = true});
   type("12");
-  for (const char* const calls : {"no call", "hide"}) {
-    shell.calls = {"no call"};
+  for (const char* const calls : {"show with attention", "hide"}) {
+    shell.calls.clear();
     rest();
     app.close_requested = true;
     draw();
@@ -567,6 +569,26 @@ TEST_F(Dialogs, are_refused_by_who_closes_the_window_which_stays_for_the_next_on
   }
   EXPECT_EQ(outcome(first), "refused");
   EXPECT_EQ(outcome(second), "refused");
+}
+
+TEST_F(Dialogs, that_somebody_has_forgotten_ask_for_attention_until_they_are_back_or_nothing_is_open) {
+  auto first = ask({.id = "first"});
+  for (const bool comes_back : {true, false}) {
+    follow_keyboard(app, false);
+    shell.calls.clear();
+    rest(59s);
+    EXPECT_THAT(shell.calls, IsEmpty()) << "most come back by themselves";
+    rest(1s);
+    EXPECT_THAT(shell.calls, ElementsAre("ask for attention"));
+    if (comes_back)
+      follow_keyboard(app, true);
+    else
+      app.ui_commands->send(DismissConfirmation{"first"});
+    rest(1min);
+    EXPECT_THAT(shell.calls, ElementsAre("ask for attention", "rest"));
+  }
+  auto second = ask({});
+  EXPECT_THAT(shell.calls, ElementsAre("ask for attention", "rest", "show with attention"));
 }
 
 }  // namespace

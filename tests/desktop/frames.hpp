@@ -19,6 +19,7 @@ struct RecordingShell final : DesktopShell {
   void show_window(bool request_attention) override {
     calls.push_back(request_attention ? "show with attention" : "show");
   }
+  void ask_for_attention(bool asks) override { calls.push_back(asks ? "ask for attention" : "rest"); }
   void hide_window() override { calls.push_back("hide"); }
   void set_status(const std::string& text) override { status = text; }
   void copy_to_clipboard(const std::string& text) override { clipboard = text; }
