@@ -93,12 +93,12 @@ class TwoMachines : public ::testing::Test {
     return browser.read("</html>", 30s);
   }
 
-  // The module's own dialog comes first, then the share's.
-  std::string sign_in_a_program() const {
+  // The module's own dialog comes first, then the share's, which the person answers with the key.
+  std::string sign_in_a_program(const char* key) const {
     Companion signing(shell_with_module("printf 'Hóa đơn 1.000 ₫' >invoice; " END_TO_END_FOLDER
                                         "/sign_with_module.py \"$module\" invoice <<<''"));
     person.answer_dialog("Return");
-    person.answer_dialog("Return", TEMPORARY_PIN);
+    person.answer_dialog(key, TEMPORARY_PIN);
     signing.wait();
     return signing.output() + verdict_on("invoice.sig");
   }
@@ -131,7 +131,8 @@ TEST_F(TwoMachines, a_program_and_a_portal_sign_with_the_token_on_the_other_one)
   ASSERT_TRUE(
       wait_until([] { return shell("p11tool --provider \"$module\" --list-tokens").contains("REMOTE"); }));
 
-  ASSERT_THAT(sign_in_a_program(), HasSubstr("Verified OK"));
+  ASSERT_THAT(sign_in_a_program("Escape"), HasSubstr("CKR_FUNCTION_REJECTED"));
+  ASSERT_THAT(sign_in_a_program("Return"), HasSubstr("Verified OK"));
 
   Page portal = open_portal();
   const std::string digest = base64(sha256(as_bytes("Hóa đơn 1.000 ₫")));

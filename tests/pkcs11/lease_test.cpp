@@ -244,5 +244,22 @@ TEST_F(BridgeLease, of_a_shared_token_takes_no_pin_and_still_asks_here) {
   EXPECT_EQ(post(LOGIN_PATH, login), "404 token_not_present");
 }
 
+// The question for the share's temporary PIN comes after the program's own.
+TEST_F(BridgeLease, of_a_shared_token_hears_that_its_pin_was_refused) {
+  const auto holder = std::make_shared<SoftwareHolder>(bridge.backend);
+  const auto token = share_token({std::string(NATIVE_APPLICATIONS_ORIGIN)}, holder);
+  const AgentSignRequest request = sign_request(login_without_pin(token));
+  std::vector<std::string> events;
+  set_telemetry_sender([&](const TelemetryEvent& sent) { events.push_back(sent.event); });
+
+  bridge.backend->signing_failure = ServiceError{"remote_approval_rejected", "refused"};
+  EXPECT_EQ(post(SIGN_PATH, request), "403 signing_rejected");
+  EXPECT_EQ(bridge.history().at(0).state, State::rejected);
+  EXPECT_EQ(bridge.history().at(0).error_code, std::nullopt);
+
+  set_telemetry_sender(nullptr);
+  EXPECT_THAT(events, ElementsAre("signing_requested", "signing_cancelled"));
+}
+
 }  // namespace
 }  // namespace vezuz_izev

@@ -94,9 +94,13 @@ Result<TokenSignature> checked_signature(Result<TokenSignature> signature,
   return signature;
 }
 
-SigningOutcome outcome_of(const Result<TokenSignature>& signature) {
-  if (!signature) return std::unexpected(signature.error().code);
-  return hex_upper(sha256(signature->signature));
+Result<bool> close_request(SigningService& service, const std::string& request_id,
+                           const Result<TokenSignature>& signature) {
+  if (signature)
+    return finish_bridge_signing_request(service, request_id, hex_upper(sha256(signature->signature)));
+  const std::string& code = signature.error().code;
+  if (code == "signing_rejected") return reject_bridge_signing_request(service, request_id);
+  return finish_bridge_signing_request(service, request_id, std::unexpected(code));
 }
 
 Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignRequest& request) {
@@ -120,7 +124,7 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   if (lease->pin && !signature && signature.error().code == "pin_incorrect")
     forget_refused_pin(call.service.tokens.pin_cache, token->token_id, *lease->pin);
   // A row that cannot be closed now is closed by the reconciliation; the signature is made either way.
-  std::ignore = finish_bridge_signing_request(call.service, *request_id, outcome_of(signature));
+  std::ignore = close_request(call.service, *request_id, signature);
   co_return signature;
 }
 

@@ -20,6 +20,7 @@ ServiceError in_module_words(ServiceError error) {
       {"pin_blocked", "pin_locked"},
       {"pin_retries_low", "pin_locked"},
       {"token_not_found", "token_not_present"},
+      {"remote_approval_rejected", "signing_rejected"},
   };
   for (const auto& [ours, theirs] : WORDS)
     if (error.code == ours) error.code = theirs;

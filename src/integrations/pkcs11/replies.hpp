@@ -27,7 +27,7 @@ struct CodeStatus {
 Reply refusal(unsigned status, ServiceError error);
 Reply refusal(std::span<const CodeStatus> statuses, unsigned other_status, ServiceError error);
 
-// A driver's error as the module knows it: a blocked PIN is `pin_locked` there.
+// An error of a driver or a share as the module knows it: a blocked PIN is `pin_locked` there.
 ServiceError in_module_words(ServiceError error);
 
 HttpResponse sign_bridge_response(const AgentKey& key, std::string_view nonce, Reply reply);

@@ -61,15 +61,18 @@ std::optional<BridgeRequest> take_bridge_request(SigningService& service, const 
   return entry ? std::optional(std::move(entry.mapped())) : std::nullopt;
 }
 
-void report_outcome(const BridgeRequest& request, const SigningOutcome& outcome) {
+void report_outcome(SigningService& service, const std::string& request_id, std::string event,
+                    std::string error_code) {
+  const auto request = take_bridge_request(service, request_id);
+  if (!request) return;
   send_telemetry_event(
-      {.event = outcome ? "signing_succeeded" : "signing_failed",
+      {.event = std::move(event),
        .operation = TELEMETRY_NAME,
-       .error_code = outcome ? "none" : sanitize_telemetry_value(outcome.error(), "other"),
-       .token_type = sanitize_telemetry_value(request.token_type, "unknown"),
+       .error_code = std::move(error_code),
+       .token_type = sanitize_telemetry_value(request->token_type, "unknown"),
        .origin = TELEMETRY_NAME,
        .item_count = 1,
-       .duration = std::chrono::duration_cast<Milliseconds>(steady_time() - request.started)});
+       .duration = std::chrono::duration_cast<Milliseconds>(steady_time() - request->started)});
 }
 
 Result<bool> record_outcome(SignerStore& store, const std::string& request_id,
@@ -137,7 +140,8 @@ Result<bool> finish_bridge_signing_request(SigningService& service, const std::s
   auto recorded = record_outcome(*service.store, request_id, outcome);
   if (!recorded) return pass_on(recorded);
   if (*recorded) {
-    if (const auto under_way = take_bridge_request(service, request_id)) report_outcome(*under_way, outcome);
+    report_outcome(service, request_id, outcome ? "signing_succeeded" : "signing_failed",
+                   outcome ? "none" : sanitize_telemetry_value(outcome.error(), "other"));
     return true;
   }
 
@@ -146,6 +150,12 @@ Result<bool> finish_bridge_signing_request(SigningService& service, const std::s
   if (found->value().state == (outcome ? SigningRequestState::succeeded : SigningRequestState::failed))
     return false;
   return failure("invalid_request_state", "PKCS#11 signing request is not awaiting completion");
+}
+
+Result<bool> reject_bridge_signing_request(SigningService& service, const std::string& request_id) {
+  auto recorded = service.store->complete_request(request_id, SigningRequestState::rejected, std::nullopt);
+  if (recorded.value_or(false)) report_outcome(service, request_id, "signing_cancelled", "signing_rejected");
+  return recorded;
 }
 
 }  // namespace vezuz_izev::pkcs11

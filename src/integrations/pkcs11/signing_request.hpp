@@ -44,4 +44,8 @@ using SigningOutcome = std::expected<std::string, std::string>;
 Result<bool> finish_bridge_signing_request(SigningService& service, const std::string& request_id,
                                            const SigningOutcome& outcome);
 
+// The person approved, and refused when a shared token's temporary PIN was asked for. False when the request
+// had ended already.
+Result<bool> reject_bridge_signing_request(SigningService& service, const std::string& request_id);
+
 }  // namespace vezuz_izev::pkcs11
