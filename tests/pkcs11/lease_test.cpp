@@ -245,7 +245,7 @@ TEST_F(BridgeLease, of_a_shared_token_takes_no_pin_and_still_asks_here) {
 }
 
 // The question for the share's temporary PIN comes after the program's own.
-TEST_F(BridgeLease, of_a_shared_token_hears_that_its_pin_was_refused) {
+TEST_F(BridgeLease, of_a_shared_token_tells_a_refused_pin_from_a_wrong_one) {
   const auto holder = std::make_shared<SoftwareHolder>(bridge.backend);
   const auto token = share_token({std::string(NATIVE_APPLICATIONS_ORIGIN)}, holder);
   const AgentSignRequest request = sign_request(login_without_pin(token));
@@ -256,9 +256,16 @@ TEST_F(BridgeLease, of_a_shared_token_hears_that_its_pin_was_refused) {
   EXPECT_EQ(post(SIGN_PATH, request), "403 signing_rejected");
   EXPECT_EQ(bridge.history().at(0).state, State::rejected);
   EXPECT_EQ(bridge.history().at(0).error_code, std::nullopt);
+  EXPECT_THAT(bridge.user->errors(), IsEmpty());
+
+  bridge.backend->signing_failure = ServiceError{"remote_approval_incorrect_pin", "mistyped"};
+  EXPECT_EQ(post(SIGN_PATH, request), "400 remote_approval_incorrect_pin");
+  EXPECT_EQ(bridge.history().at(0).state, State::failed);
+  EXPECT_THAT(bridge.user->errors(), ElementsAre("mistyped"));
 
   set_telemetry_sender(nullptr);
-  EXPECT_THAT(events, ElementsAre("signing_requested", "signing_cancelled"));
+  EXPECT_THAT(events,
+              ElementsAre("signing_requested", "signing_cancelled", "signing_requested", "signing_failed"));
 }
 
 }  // namespace
