@@ -77,6 +77,7 @@ CK_RV Module::find_objects_init(CK_SESSION_HANDLE handle, const CK_ATTRIBUTE* at
 
 CK_RV Module::find_objects(CK_SESSION_HANDLE handle, CK_OBJECT_HANDLE* objects, CK_ULONG room,
                            CK_ULONG* count) {
+  // Room has no upper limit: p11tool offers 8192 places, and finds nothing where that is refused.
   if (!count || (room > 0 && !objects)) return CKR_ARGUMENTS_BAD;
   const auto lock = enter();
   if (!lock) return lock.error();
