@@ -36,9 +36,9 @@ struct RemotePdfRequest {
 // The way to the machine that holds the token. Nobody is asked there: the person here approves each request
 // with the share's temporary PIN. A session that has ended, or ends before it answers, gives
 // `remote_disconnected`.
-class HolderSession {
+class RemoteHolder {
  public:
-  virtual ~HolderSession() = default;
+  virtual ~RemoteHolder() = default;
   virtual Task<Result<TokenSignature>> sign_digest(RemoteDigestRequest request) = 0;
   virtual Task<Result<SignedPdf>> sign_pdf(RemotePdfRequest request) = 0;
 };
@@ -47,7 +47,7 @@ struct RemoteTokenEntry {
   TokenCertificateEntry token;       // status "ready", or "reconnecting" while the session is being resumed
   std::string holder_token_id;       // the token's name on the holder's machine
   std::vector<std::string> origins;  // what the grant covers: exact origins and wildcard patterns
-  std::shared_ptr<HolderSession> session;
+  std::shared_ptr<RemoteHolder> session;
   WallClock clock = system_time;  // by which the grant ends
 };
 
@@ -75,7 +75,7 @@ bool remote_token_is_granted(RemoteTokenRegistry& registry, std::string_view ori
                              std::uint32_t signature_count, const std::string& token_id);
 
 struct RemoteGrant {
-  std::shared_ptr<HolderSession> session;
+  std::shared_ptr<RemoteHolder> session;
   std::string holder_token_id;
   TokenCertificateEntry token;
 };

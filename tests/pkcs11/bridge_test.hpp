@@ -59,7 +59,7 @@ class BridgeTest : public HomeTest {
 
   // The token of another machine, which is that of `bridge` under another name.
   TokenCertificateEntry share_token(std::vector<std::string> origins,
-                                    std::shared_ptr<HolderSession> session = nullptr) {
+                                    std::shared_ptr<RemoteHolder> session = nullptr) {
     TokenCertificateEntry token = bridge.token;
     token.token_id = "remote:1";
     token.remote = true;

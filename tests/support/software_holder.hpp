@@ -5,7 +5,7 @@
 namespace vezuz_izev::testing {
 
 // The way to another machine, with every request approved; its token is `backend`.
-class SoftwareHolder final : public HolderSession {
+class SoftwareHolder final : public RemoteHolder {
  public:
   explicit SoftwareHolder(std::shared_ptr<SoftwareBackend> backend) : backend_(std::move(backend)) {}
 

@@ -25,7 +25,7 @@ struct RemoteSignRequest {
   bool caller_has_gone() const { return cancellation->fired() || reply.abandoned(); }
 };
 
-class RequestChannel final : public HolderSession {
+class RequestChannel final : public RemoteHolder {
  public:
   explicit RequestChannel(const ShareLimits& limits) : limits_(limits) {}
 
