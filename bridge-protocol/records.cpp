@@ -289,13 +289,6 @@ CROSSES_THE_BRIDGE(CompleteRequest);
 CROSSES_THE_BRIDGE(CompleteResponse);
 CROSSES_THE_BRIDGE(ErrorEnvelope);
 
-bool is_identifier(std::string_view text, std::size_t longest) {
-  const auto is_allowed = [](char c) {
-    return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("._:-").contains(c);
-  };
-  return !text.empty() && text.size() <= longest && std::ranges::all_of(text, is_allowed);
-}
-
 bool is_printable_text(std::string_view text, std::size_t longest) {
   return !text.empty() && text.size() <= longest && !has_control_character(text);
 }

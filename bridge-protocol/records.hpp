@@ -143,9 +143,6 @@ JsonResult<Record> read_record(std::string_view body);
 inline constexpr std::size_t MAX_CATALOG_TOKENS = 256;
 inline constexpr std::size_t MAX_CERTIFICATE_SIZE = 65536;
 
-// 1 to `longest` ASCII letters, digits, ".", "_", ":" or "-".
-bool is_identifier(std::string_view text, std::size_t longest = 128);
-
 // 1 to `longest` bytes without a control character.
 bool is_printable_text(std::string_view text, std::size_t longest);
 

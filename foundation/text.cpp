@@ -126,6 +126,13 @@ bool has_control_character(std::string_view text) {
   return false;
 }
 
+bool is_identifier(std::string_view text, std::size_t longest) {
+  const auto is_allowed = [](char c) {
+    return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("._:-").contains(c);
+  };
+  return !text.empty() && text.size() <= longest && std::ranges::all_of(text, is_allowed);
+}
+
 std::string lower_case(std::string_view text) {
   return map_case(text, &ucasemap_utf8ToLower);
 }

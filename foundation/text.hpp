@@ -23,6 +23,9 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 
 bool has_control_character(std::string_view text);  // below U+0020, or U+007F to U+009F
 
+// 1 to `longest` ASCII letters, digits, ".", "_", ":" or "-": how other programs may name their requests.
+bool is_identifier(std::string_view text, std::size_t longest = 128);
+
 // The default mappings, the same under every locale.
 std::string lower_case(std::string_view text);
 std::string upper_case(std::string_view text);

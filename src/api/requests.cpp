@@ -40,11 +40,6 @@ Result<std::optional<std::string>> optional_description(const Json& message) {
   return *value->text();
 }
 
-bool is_identifier_character(char character) {
-  return is_ascii_letter(character) || is_ascii_digit(character) ||
-         std::string_view("._:-").contains(character);
-}
-
 bool is_control_character(char character) {
   return static_cast<unsigned char>(character) < 0x20 || character == 0x7F;
 }
@@ -116,8 +111,7 @@ Result<ApiMessage> parse_api_message(std::string_view text) {
   if (!type) return pass_on(type);
   auto request_id = required_text(*message, "requestId", 128);
   if (!request_id) return pass_on(request_id);
-  if (!std::ranges::all_of(*request_id, is_identifier_character))
-    return invalid("requestId contains invalid characters");
+  if (!is_identifier(*request_id)) return invalid("requestId contains invalid characters");
 
   const auto known = std::ranges::find(MESSAGE_TYPES, *type, &MessageType::name);
   if (known == std::end(MESSAGE_TYPES))

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "foundation/encoding.hpp"
 #include "foundation/json_record.hpp"
 #include "foundation/text.hpp"
@@ -73,12 +71,6 @@ Outcome<SignRequest> parse_pdf_sign_request(const HttpRequest& request) {
   return std::move(*read);
 }
 
-bool is_dss_identifier(std::string_view text) {
-  return !text.empty() && text.size() <= 128 && std::ranges::all_of(text, [](char c) {
-    return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("._:-").contains(c);
-  });
-}
-
 std::unexpected<Refusal> bad_identifier(std::string code, std::string_view field) {
   return bad_request(std::move(code),
                      fmt::format("{} must contain 1-128 ASCII letters, digits, '.', '_', ':' or '-'", field));
@@ -119,7 +111,7 @@ Outcome<SignRequest> parse_sign_request(const ServiceFacts& facts, const HttpReq
 }
 
 Outcome<DocumentToSign> validate_sign_request(const ServiceFacts& facts, const SignRequest& request) {
-  if (!is_dss_identifier(request.request_id)) return bad_identifier("invalid_request_id", "reqID");
+  if (!is_identifier(request.request_id)) return bad_identifier("invalid_request_id", "reqID");
   if (request.profile.size() != 1 || request.profile.front() != facts.profile)
     return bad_request("unsupported_profile", fmt::format(R"(profile must be ["{}"])", facts.profile));
 
@@ -133,12 +125,12 @@ Outcome<DocumentToSign> validate_sign_request(const ServiceFacts& facts, const S
     return bad_request("unsupported_visual_signature_mode",
                        R"(optInp.visualSignatureMode must be "manual" or "automatic")");
   const std::string signature_id = inputs->signature_id.value_or(request.request_id);
-  if (!is_dss_identifier(signature_id)) return bad_identifier("invalid_signature_id", "optInp.signatureId");
+  if (!is_identifier(signature_id)) return bad_identifier("invalid_signature_id", "optInp.signatureId");
 
   if (request.documents.size() != 1)
     return bad_request("invalid_document_count", "exactly one input document is required");
   const InputDocument& document = request.documents.front();
-  if (!is_dss_identifier(document.id)) return bad_identifier("invalid_document_id", "document ID");
+  if (!is_identifier(document.id)) return bad_identifier("invalid_document_id", "document ID");
   auto content = facts.format == Format::xml ? read_xml(document.data) : read_pdf(document.data);
   if (!content) return pass_on(content);
 

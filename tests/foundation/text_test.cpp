@@ -33,6 +33,14 @@ TEST(Text, knows_the_control_characters_of_both_ranges) {
   for (const char* text : {"", " ~", "\u00A0", "Đơn"}) EXPECT_FALSE(has_control_character(text)) << text;
 }
 
+TEST(Text, knows_identifiers_by_their_bytes) {
+  for (const std::string& text : {std::string("aZ09._:-"), std::string(128, 'a')})
+    EXPECT_TRUE(is_identifier(text)) << text;
+  for (const std::string& text : {std::string(), std::string(129, 'a'), std::string("a b"),
+                                  std::string("a/b"), std::string("ạ"), std::string("a\0", 2)})
+    EXPECT_FALSE(is_identifier(text)) << testing::PrintToString(text);
+}
+
 TEST(Text, maps_case_without_a_locale) {
   EXPECT_EQ(lower_case("CÔNG TY Điện I İ ΣΑΣ"), "công ty điện i i̇ σας");
   EXPECT_EQ(upper_case("đường straße"), "ĐƯỜNG STRASSE");

@@ -38,14 +38,14 @@ std::unexpected<ServiceError> invalid_request(std::string message) {
   return failure("invalid_request", std::move(message));
 }
 
-bool is_identifier(std::string_view text) {
+bool has_valid_length(std::string_view text) {
   return !trim(text).empty() && character_count(text) <= LONGEST_IDENTIFIER;
 }
 
 Result<SignXmlTarget> validate_sign_xml_request(const SignXmlRequest& request) {
-  if (!is_identifier(request.request_id))
+  if (!has_valid_length(request.request_id))
     return invalid_request("requestId is required and must not exceed 256 characters");
-  if (!is_identifier(request.serial))
+  if (!has_valid_length(request.serial))
     return invalid_request("serinumber is required and must not exceed 256 characters");
   if (!trim(request.file_path).empty())
     return failure("unsupported_request", "filePath signing is not supported; send XML in dataFile");

@@ -1,5 +1,7 @@
 #include "integrations/pkcs11/requests.hpp"
 
+#include "foundation/text.hpp"
+
 namespace vezuz_izev::pkcs11 {
 
 using namespace bridge_protocol;

@@ -57,14 +57,8 @@ std::unexpected<ServiceError> bad_link(std::string message) {
   return failure("invalid_link", std::move(message));
 }
 
-bool is_request_id(std::string_view id) {
-  return !id.empty() && id.size() <= LONGEST_NAME && std::ranges::all_of(id, [](char c) {
-    return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("-._:").contains(c);
-  });
-}
-
 bool has_valid_scope(const ShareRequestV1& request, UnixSeconds now) {
-  return request.version == PROTOCOL_VERSION && is_request_id(request.request_id) &&
+  return request.version == PROTOCOL_VERSION && is_identifier(request.request_id) &&
          !request.requester_name.empty() && character_count(request.requester_name) <= LONGEST_NAME &&
          scope_is_within_bounds(request.origins.size(), request.duration_seconds, request.max_signatures) &&
          request.invite_expires_at >= now && request.invite_expires_at <= now + MAX_INVITE_LEAD_SECONDS &&
