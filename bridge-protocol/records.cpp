@@ -1,45 +1,36 @@
 #include "bridge-protocol/records.hpp"
 
-#include <algorithm>
 #include <array>
 
 #include "foundation/encoding.hpp"
-#include "foundation/json_record.hpp"
+#include "foundation/json_members.hpp"
 #include "foundation/text.hpp"
 
-namespace vezuz_izev::bridge_protocol {
+namespace vezuz_izev {
+
+using namespace bridge_protocol;
+
 namespace {
 
 constexpr JsonRecordRules REQUEST{.takes_arrays = true, .skips_unknown = false};
 constexpr JsonRecordRules EXACT_REPLY{.skips_unknown = false};
 constexpr JsonRecordRules OPEN_REPLY{.skips_unknown = true};
 
-enum class Presence { required, defaulted };
-
-// How a record stands on the wire, said once for its reader and its writer.
-template <class Record>
-struct Wire;
-
-void caller_members(auto& member, auto& caller) {
-  member("processId", caller.process_id);
-  member("applicationName", caller.application_name);
-  member("executablePath", caller.executable_path);
-}
+}  // namespace
 
 template <>
-struct Wire<TokenSource> {
+struct JsonMembers<TokenSource> {
   static constexpr std::array WORDS{"local", "remote"};
 };
 
 template <>
-struct Wire<TokenAuthentication> {
+struct JsonMembers<TokenAuthentication> {
   static constexpr std::array WORDS{"usb_pin", "system_user_verification"};
 };
 
 template <>
-struct Wire<CatalogToken> {
-  static constexpr auto RULES = EXACT_REPLY;
-  static void members(auto&& member, auto& token) {
+struct JsonMembers<CatalogToken> {
+  static void of(auto& token, auto& member) {
     member("tokenId", token.token_id);
     member("provider", token.provider);
     member("companyName", token.company_name);
@@ -60,55 +51,65 @@ struct Wire<CatalogToken> {
 };
 
 template <>
-struct Wire<CatalogResponse> {
+struct JsonMembers<CatalogResponse> {
   static constexpr auto RULES = EXACT_REPLY;
-  static void members(auto&& member, auto& response) {
+  static void of(auto& response, auto& member) {
     member("protocolVersion", response.protocol_version);
     member("tokens", response.tokens);
   }
 };
 
+// Its members stand among those of the request.
 template <>
-struct Wire<LoginRequest> {
-  static constexpr auto RULES = REQUEST;
-  static void members(auto&& member, auto& request) {
-    member("protocolVersion", request.protocol_version);
-    member("requestId", request.request_id);
-    caller_members(member, request.caller);
-    member("tokenId", request.token_id);
-    member("certificateFingerprint", request.certificate_fingerprint);
-    member("pinNonceBase64url", request.pin_nonce_base64url);
-    member("encryptedPinBase64url", request.encrypted_pin_base64url);
-    member("trustedPinEntry", request.trusted_pin_entry, Presence::defaulted);
+struct JsonMembers<ReportedCaller> {
+  static void of(auto& caller, auto& member) {
+    member("processId", caller.process_id);
+    member("applicationName", caller.application_name);
+    member("executablePath", caller.executable_path);
   }
 };
 
 template <>
-struct Wire<LoginResponse> {
+struct JsonMembers<LoginRequest> {
+  static constexpr auto RULES = REQUEST;
+  static void of(auto& request, auto& member) {
+    member("protocolVersion", request.protocol_version);
+    member("requestId", request.request_id);
+    JsonMembers<ReportedCaller>::of(request.caller, member);
+    member("tokenId", request.token_id);
+    member("certificateFingerprint", request.certificate_fingerprint);
+    member("pinNonceBase64url", request.pin_nonce_base64url);
+    member("encryptedPinBase64url", request.encrypted_pin_base64url);
+    member("trustedPinEntry", request.trusted_pin_entry, MAY_BE_MISSING);
+  }
+};
+
+template <>
+struct JsonMembers<LoginResponse> {
   static constexpr auto RULES = EXACT_REPLY;
-  static void members(auto&& member, auto& response) {
+  static void of(auto& response, auto& member) {
     member("leaseId", response.lease_id);
     member("expiresInSeconds", response.expires_in_seconds);
   }
 };
 
 template <>
-struct Wire<AgentSignRequest> {
+struct JsonMembers<AgentSignRequest> {
   static constexpr auto RULES = REQUEST;
-  static void members(auto&& member, auto& request) {
+  static void of(auto& request, auto& member) {
     member("protocolVersion", request.protocol_version);
     member("requestId", request.request_id);
     member("leaseId", request.lease_id);
-    caller_members(member, request.caller);
+    JsonMembers<ReportedCaller>::of(request.caller, member);
     member("mechanism", request.mechanism);
     member("digestBase64url", request.digest_base64url);
   }
 };
 
 template <>
-struct Wire<SignResponse> {
+struct JsonMembers<SignResponse> {
   static constexpr auto RULES = EXACT_REPLY;
-  static void members(auto&& member, auto& response) {
+  static void of(auto& response, auto& member) {
     member("signatureBase64url", response.signature_base64url);
     member("certificateFingerprint", response.certificate_fingerprint);
     member("algorithm", response.algorithm);
@@ -116,9 +117,9 @@ struct Wire<SignResponse> {
 };
 
 template <>
-struct Wire<LogoutRequest> {
+struct JsonMembers<LogoutRequest> {
   static constexpr auto RULES = REQUEST;
-  static void members(auto&& member, auto& request) {
+  static void of(auto& request, auto& member) {
     member("protocolVersion", request.protocol_version);
     member("leaseId", request.lease_id);
     member("processId", request.process_id);
@@ -126,18 +127,18 @@ struct Wire<LogoutRequest> {
 };
 
 template <>
-struct Wire<LogoutResponse> {
+struct JsonMembers<LogoutResponse> {
   static constexpr auto RULES = EXACT_REPLY;
-  static void members(auto&& member, auto& response) { member("loggedOut", response.logged_out); }
+  static void of(auto& response, auto& member) { member("loggedOut", response.logged_out); }
 };
 
 template <>
-struct Wire<PrepareRequest> {
+struct JsonMembers<PrepareRequest> {
   static constexpr auto RULES = REQUEST;
-  static void members(auto&& member, auto& request) {
+  static void of(auto& request, auto& member) {
     member("protocolVersion", request.protocol_version);
     member("requestId", request.request_id);
-    caller_members(member, request.caller);
+    JsonMembers<ReportedCaller>::of(request.caller, member);
     member("mechanism", request.mechanism);
     member("tokenLabel", request.token_label);
     member("tokenSerial", request.token_serial);
@@ -147,18 +148,18 @@ struct Wire<PrepareRequest> {
 };
 
 template <>
-struct Wire<PrepareResponse> {
+struct JsonMembers<PrepareResponse> {
   static constexpr auto RULES = OPEN_REPLY;
-  static void members(auto&& member, auto& response) {
+  static void of(auto& response, auto& member) {
     member("approved", response.approved);
     member("signingRequestId", response.signing_request_id);
   }
 };
 
 template <>
-struct Wire<CompleteRequest> {
+struct JsonMembers<CompleteRequest> {
   static constexpr auto RULES = REQUEST;
-  static void members(auto&& member, auto& request) {
+  static void of(auto& request, auto& member) {
     member("protocolVersion", request.protocol_version);
     member("signingRequestId", request.signing_request_id);
     member("success", request.success);
@@ -168,91 +169,29 @@ struct Wire<CompleteRequest> {
 };
 
 template <>
-struct Wire<CompleteResponse> {
+struct JsonMembers<CompleteResponse> {
   static constexpr auto RULES = OPEN_REPLY;
-  static void members(auto&& member, auto& response) { member("updated", response.updated); }
+  static void of(auto& response, auto& member) { member("updated", response.updated); }
 };
 
 template <>
-struct Wire<ServiceError> {
-  static constexpr auto RULES = OPEN_REPLY;
-  static void members(auto&& member, auto& error) {
+struct JsonMembers<ServiceError> {
+  static void of(auto& error, auto& member) {
     member("code", error.code);
     member("message", error.message);
   }
 };
 
 template <>
-struct Wire<ErrorEnvelope> {
+struct JsonMembers<ErrorEnvelope> {
   static constexpr auto RULES = OPEN_REPLY;
-  static void members(auto&& member, auto& envelope) { member("error", envelope.error); }
+  static void of(auto& envelope, auto& member) { member("error", envelope.error); }
 };
 
-template <class Value>
-concept IsRecord = requires { Wire<Value>::RULES; };
-template <class Value>
-concept IsList = std::same_as<Value, std::vector<typename Value::value_type>>;
-template <class Value>
-concept IsOptional = std::same_as<Value, std::optional<typename Value::value_type>>;
+}  // namespace vezuz_izev
 
-template <class Value>
-Json to_json(const Value& value) {
-  if constexpr (IsRecord<Value>) {
-    JsonObject object;
-    Wire<Value>::members(
-        [&](const char* name, const auto& member, Presence = {}) { object.add(name, to_json(member)); },
-        value);
-    return object;
-  } else if constexpr (IsList<Value>) {
-    JsonArray array;
-    for (const auto& element : value) array.push_back(to_json(element));
-    return array;
-  } else if constexpr (std::is_enum_v<Value>) {
-    return Wire<Value>::WORDS[static_cast<std::size_t>(value)];
-  } else {
-    return value;
-  }
-}
-
-template <class Value>
-JsonResult<Value> from_json(const Json& json);
-
-struct MemberReader {
-  JsonRecord record;
-
-  template <class Value>
-  void operator()(const char* name, Value& value, Presence presence = Presence::required) {
-    if constexpr (IsOptional<Value>)
-      value = record.optional(name, from_json<typename Value::value_type>);
-    else if (presence == Presence::defaulted)
-      value = record.defaulted(name, from_json<Value>);
-    else
-      value = record.required(name, from_json<Value>);
-  }
-};
-
-template <class Value>
-JsonResult<Value> from_json(const Json& json) {
-  if constexpr (IsRecord<Value>) {
-    MemberReader reader{JsonRecord(json, "record", Wire<Value>::RULES)};
-    Value value;
-    Wire<Value>::members(reader, value);
-    return reader.record.finish(std::move(value));
-  } else if constexpr (IsList<Value>) {
-    return json_list(from_json<typename Value::value_type>)(json);
-  } else if constexpr (std::is_enum_v<Value>) {
-    const auto& words = Wire<Value>::WORDS;
-    const auto word = json.text() ? std::ranges::find(words, *json.text()) : words.end();
-    if (word == words.end()) return std::unexpected(json_type_fault(json, "a known word"));
-    return static_cast<Value>(word - words.begin());
-  } else if constexpr (std::same_as<Value, bool>) {
-    return json_boolean(json);
-  } else if constexpr (std::integral<Value>) {
-    return json_integer<Value>(json);
-  } else {
-    return json_text(json);
-  }
-}
+namespace vezuz_izev::bridge_protocol {
+namespace {
 
 bool is_empty_or_printable(std::string_view text, std::size_t longest) {
   return text.empty() || is_printable_text(text, longest);
@@ -262,14 +201,14 @@ bool is_empty_or_printable(std::string_view text, std::size_t longest) {
 
 template <class Record>
 std::string write_record(const Record& record) {
-  return write_json(to_json(record));
+  return write_json_record(record);
 }
 
 template <class Record>
 JsonResult<Record> read_record(std::string_view body) {
   const auto json = parse_json(body);
   if (!json) return pass_on(json);
-  return from_json<Record>(*json);
+  return read_json_record<Record>(*json, {.records = JsonMembers<Record>::RULES});
 }
 
 #define CROSSES_THE_BRIDGE(Record)                  \

@@ -11,10 +11,11 @@
 #include "foundation/time.hpp"      // clocks and RFC 3339
 #include "foundation/url.hpp"       // URLs and origins as browsers read them
 
-#include "foundation/json.hpp"         // JSON values, read and written
-#include "foundation/json_record.hpp"  // records from JSON values, with their faults in words
-#include "foundation/secret_json.hpp"  // JSON that holds a password
-#include "foundation/xml.hpp"          // XML events, namespaces and the canonical form
+#include "foundation/json.hpp"          // JSON values, read and written
+#include "foundation/json_members.hpp"  // records that are written as well as read
+#include "foundation/json_record.hpp"   // records from JSON values, with their faults in words
+#include "foundation/secret_json.hpp"   // JSON that holds a password
+#include "foundation/xml.hpp"           // XML events, namespaces and the canonical form
 
 #include "foundation/certificate.hpp"         // X.509 certificates
 #include "foundation/crypto.hpp"              // digests, ciphers, chance

@@ -179,6 +179,7 @@ std::size_t character_count(std::string_view text) {
 }
 
 std::string_view shorten(std::string_view text, std::size_t characters) {
+  if (text.size() <= characters) return text;
   for (std::size_t at = 0; at < text.size(); ++at)
     if (!continues_character(text[at]) && characters-- == 0) return text.substr(0, at);
   return text;

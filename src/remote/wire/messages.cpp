@@ -1,16 +1,18 @@
 #include "remote/wire/messages.hpp"
 
-#include "remote/wire/members.hpp"
+#include "foundation/json_members.hpp"
 
-namespace vezuz_izev::remote {
+namespace vezuz_izev {
+
+using namespace remote;
 
 template <>
-struct Form<DocumentText> {
+struct JsonForm<DocumentText> {
   static void write(std::string& target, const DocumentText& text) {
     target.reserve(target.size() + text->size() + 4096);  // or the members behind it would move it all
     append_json_string(target, *text);
   }
-  static JsonResult<DocumentText> read(const Json& json, JsonRecordRules) {
+  static JsonResult<DocumentText> read(const Json& json, const JsonMemberRules&) {
     auto text = json_text(json);
     if (!text) return pass_on(text);
     return std::make_shared<const std::string>(std::move(*text));
@@ -19,11 +21,11 @@ struct Form<DocumentText> {
 
 // Written "manual"; read also as {"manual":null} and {"manual":{}}.
 template <>
-struct Form<VisualSignatureMode> {
+struct JsonForm<VisualSignatureMode> {
   static void write(std::string& target, VisualSignatureMode mode) {
     append_json_string(target, mode_name(mode));
   }
-  static JsonResult<VisualSignatureMode> read(const Json& json, JsonRecordRules) {
+  static JsonResult<VisualSignatureMode> read(const Json& json, const JsonMemberRules&) {
     const std::string* name = json.text();
     if (json.object() && json.object()->members().size() == 1) {
       const JsonMember& only = json.object()->members().front();
@@ -37,7 +39,7 @@ struct Form<VisualSignatureMode> {
 };
 
 template <>
-struct Members<CertificateIdentity> {
+struct JsonMembers<CertificateIdentity> {
   static void of(auto& certificate, auto& member) {
     member("subject", certificate.subject);
     member("serial", certificate.serial);
@@ -46,7 +48,7 @@ struct Members<CertificateIdentity> {
 };
 
 template <>
-struct Members<RemoteTokenWire> {
+struct JsonMembers<RemoteTokenWire> {
   static void of(auto& token, auto& member) {
     member("tokenId", token.token_id);
     member("provider", token.provider);
@@ -63,7 +65,7 @@ struct Members<RemoteTokenWire> {
 };
 
 template <>
-struct Members<OperationEnvelope> {
+struct JsonMembers<OperationEnvelope> {
   static void of(auto& envelope, auto& member) {
     member("protocolVersion", envelope.protocol_version);
     member("sessionId", envelope.session_id);
@@ -78,7 +80,7 @@ struct Members<OperationEnvelope> {
 };
 
 template <>
-struct Members<HolderChallenge> {
+struct JsonMembers<HolderChallenge> {
   static constexpr std::string_view TYPE = "holder_challenge";
   static void of(auto& message, auto& member) {
     member("request_id", message.request_id);
@@ -91,7 +93,7 @@ struct Members<HolderChallenge> {
 };
 
 template <>
-struct Members<RequesterProof> {
+struct JsonMembers<RequesterProof> {
   static constexpr std::string_view TYPE = "requester_proof";
   static void of(auto& message, auto& member) {
     member("request_id", message.request_id);
@@ -102,7 +104,7 @@ struct Members<RequesterProof> {
 };
 
 template <>
-struct Members<SessionAccepted> {
+struct JsonMembers<SessionAccepted> {
   static constexpr std::string_view TYPE = "session_accepted";
   static void of(auto& message, auto& member) {
     member("session_id", message.session_id);
@@ -112,7 +114,7 @@ struct Members<SessionAccepted> {
 };
 
 template <>
-struct Members<HolderResume> {
+struct JsonMembers<HolderResume> {
   static constexpr std::string_view TYPE = "holder_resume";
   static void of(auto& message, auto& member) {
     member("request_id", message.request_id);
@@ -127,7 +129,7 @@ struct Members<HolderResume> {
 };
 
 template <>
-struct Members<RequesterResumeProof> {
+struct JsonMembers<RequesterResumeProof> {
   static constexpr std::string_view TYPE = "requester_resume_proof";
   static void of(auto& message, auto& member) {
     member("session_id", message.session_id);
@@ -138,7 +140,7 @@ struct Members<RequesterResumeProof> {
 };
 
 template <>
-struct Members<SessionResumed> {
+struct JsonMembers<SessionResumed> {
   static constexpr std::string_view TYPE = "session_resumed";
   static void of(auto& message, auto& member) {
     member("session_id", message.session_id);
@@ -149,7 +151,7 @@ struct Members<SessionResumed> {
 };
 
 template <>
-struct Members<TokenSnapshot> {
+struct JsonMembers<TokenSnapshot> {
   static constexpr std::string_view TYPE = "token_snapshot";
   static void of(auto& message, auto& member) {
     member("session_id", message.session_id);
@@ -161,7 +163,7 @@ struct Members<TokenSnapshot> {
 };
 
 template <>
-struct Members<RequesterBusy> {
+struct JsonMembers<RequesterBusy> {
   static constexpr std::string_view TYPE = "requester_busy";
   static void of(auto& message, auto& member) {
     member("session_id", message.session_id);
@@ -170,7 +172,7 @@ struct Members<RequesterBusy> {
 };
 
 template <>
-struct Members<SignDigest> {
+struct JsonMembers<SignDigest> {
   static constexpr std::string_view TYPE = "sign_digest";
   static void of(auto& message, auto& member) {
     member("envelope", message.envelope);
@@ -181,7 +183,7 @@ struct Members<SignDigest> {
 };
 
 template <>
-struct Members<SignPdf> {
+struct JsonMembers<SignPdf> {
   static constexpr std::string_view TYPE = "sign_pdf";
   static void of(auto& message, auto& member) {
     member("envelope", message.envelope);
@@ -195,7 +197,7 @@ struct Members<SignPdf> {
 };
 
 template <>
-struct Members<DigestResult> {
+struct JsonMembers<DigestResult> {
   static constexpr std::string_view TYPE = "digest_result";
   static void of(auto& message, auto& member) {
     member("sequence", message.sequence);
@@ -208,7 +210,7 @@ struct Members<DigestResult> {
 };
 
 template <>
-struct Members<PdfResult> {
+struct JsonMembers<PdfResult> {
   static constexpr std::string_view TYPE = "pdf_result";
   static void of(auto& message, auto& member) {
     member("sequence", message.sequence);
@@ -225,7 +227,7 @@ struct Members<PdfResult> {
 };
 
 template <>
-struct Members<Error> {
+struct JsonMembers<Error> {
   static constexpr std::string_view TYPE = "error";
   static void of(auto& message, auto& member) {
     member("sequence", message.sequence, LEFT_OUT_WHEN_ABSENT);
@@ -236,19 +238,22 @@ struct Members<Error> {
 };
 
 template <>
-struct Members<Close> {
+struct JsonMembers<Close> {
   static constexpr std::string_view TYPE = "close";
   static void of(auto& message, auto& member) { member("reason", message.reason); }
 };
 
+}  // namespace vezuz_izev
+
+namespace vezuz_izev::remote {
 namespace {
 
 template <class Message>
 std::string write_message(const Message& message) {
   std::string text = "{";
-  MemberWriter member(text);
-  member("type", std::string(Members<Message>::TYPE));
-  Members<Message>::of(message, member);
+  JsonMemberWriter member(text);
+  member("type", std::string(JsonMembers<Message>::TYPE));
+  JsonMembers<Message>::of(message, member);
   text += '}';
   return text;
 }
@@ -257,8 +262,8 @@ std::string write_message(const Message& message) {
 template <std::size_t kind = 0>
 std::optional<RemoteMessage> read_message(std::string_view type, const Json& json) {
   using Message = std::variant_alternative_t<kind, RemoteMessage>;
-  if (type == Members<Message>::TYPE) {
-    auto message = Form<Message>::read(json, {});
+  if (type == JsonMembers<Message>::TYPE) {
+    auto message = read_json_record<Message>(json, {.longest_text = LONGEST_READ_TEXT});
     if (message) return std::move(*message);
   } else if constexpr (kind + 1 < std::variant_size_v<RemoteMessage>) {
     return read_message<kind + 1>(type, json);
@@ -281,7 +286,7 @@ std::optional<RemoteMessage> deserialize_remote_message(std::string_view text) {
 }
 
 std::string serialize_operation_envelope(const OperationEnvelope& envelope) {
-  return write_record(envelope);
+  return write_json_record(envelope);
 }
 
 std::string_view mode_name(VisualSignatureMode mode) {

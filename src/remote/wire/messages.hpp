@@ -173,6 +173,10 @@ using RemoteMessage = std::variant<HolderChallenge, RequesterProof, SessionAccep
                                    RequesterResumeProof, SessionResumed, TokenSnapshot, RequesterBusy,
                                    SignDigest, SignPdf, DigestResult, PdfResult, Error, Close>;
 
+// In characters. Longer texts are cut, as they end up in the window and in the history; documents and
+// certificates are read whole.
+inline constexpr std::size_t LONGEST_READ_TEXT = 2048;
+
 std::string serialize_remote_message(const RemoteMessage& message);
 
 // Unknown members are passed over; one that is missing, repeated or of the wrong kind gives nothing.

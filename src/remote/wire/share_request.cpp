@@ -7,16 +7,19 @@
 
 #include "foundation/crypto.hpp"
 #include "foundation/encoding.hpp"
+#include "foundation/json_members.hpp"
 #include "foundation/text.hpp"
 #include "foundation/url.hpp"
 #include "remote/wire/approval_key.hpp"
-#include "remote/wire/members.hpp"
+#include "remote/wire/messages.hpp"
 #include "signing/origins.hpp"
 
-namespace vezuz_izev::remote {
+namespace vezuz_izev {
+
+using namespace remote;
 
 template <>
-struct Members<ApprovalPublicKey> {
+struct JsonMembers<ApprovalPublicKey> {
   static void of(auto& key, auto& member) {
     member("algorithm", key.algorithm);
     member("encoding", key.encoding);
@@ -26,7 +29,7 @@ struct Members<ApprovalPublicKey> {
 };
 
 template <>
-struct Members<ShareRequestV1> {
+struct JsonMembers<ShareRequestV1> {
   static void of(auto& request, auto& member) {
     member("version", request.version);
     member("requestId", request.request_id);
@@ -42,6 +45,9 @@ struct Members<ShareRequestV1> {
   }
 };
 
+}  // namespace vezuz_izev
+
+namespace vezuz_izev::remote {
 namespace {
 
 constexpr std::size_t MAX_PAIR_REQUEST_TEXT_BYTES = 32768;
@@ -113,7 +119,7 @@ std::string session_endpoint(std::string_view host, std::uint16_t port, std::str
 }
 
 std::string serialize_share_request(const ShareRequestV1& request) {
-  return write_record(request);
+  return write_json_record(request);
 }
 
 std::string hash_share_request(const ShareRequestV1& request) {
@@ -127,9 +133,10 @@ Result<ShareRequestV1> decode_pair_request(std::string_view text) {
   if (!bytes) return bad_link("pair request is not valid base64url");
   if (bytes->size() > MAX_PAIR_REQUEST_BYTES) return bad_link("pair request exceeds 16 KiB");
 
+  constexpr JsonMemberRules RULES{.records = {.takes_arrays = true, .skips_unknown = false},
+                                  .longest_text = LONGEST_READ_TEXT};
   const auto json = parse_json(as_text(*bytes));
-  auto request = json ? Form<ShareRequestV1>::read(*json, {.takes_arrays = true, .skips_unknown = false})
-                      : pass_on(json);
+  auto request = json ? read_json_record<ShareRequestV1>(*json, RULES) : pass_on(json);
   if (!request) return bad_link("pair request is not valid JSON");
   return std::move(*request);
 }
