@@ -1,6 +1,8 @@
 #include "net/byte_stream.hpp"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/bind_cancellation_slot.hpp>
@@ -40,6 +42,11 @@ ByteStream::ByteStream(const asio::any_io_executor& executor, Descriptor accepte
   socket_.set_option(tcp::no_delay(true), ignored);  // a reply must not wait for the last one's receipt
 }
 ByteStream::~ByteStream() = default;
+
+bool ByteStream::peer_has_taken_all() {
+  int on_its_way = 0;
+  return ioctl(socket_.native_handle(), SIOCOUTQ, &on_its_way) == 0 && on_its_way == 0;
+}
 
 Task<error_code> ByteStream::connect(tcp::endpoint endpoint) {
   error_code error;

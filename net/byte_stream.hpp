@@ -66,6 +66,9 @@ class ByteStream : public std::enable_shared_from_this<ByteStream> {
     return socket_.available(ignored) >= AHEAD;
   }
 
+  // Its machine has, whatever its program is doing.
+  bool peer_has_taken_all();
+
   // Bytes that were read and belong to whoever reads next.
   void put_back(std::string_view bytes) { unread_.insert(0, bytes); }
 

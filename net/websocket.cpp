@@ -298,6 +298,10 @@ std::size_t WebSocket::signs_of_life() const {
   return state_->signs_of_life;
 }
 
+bool WebSocket::peer_has_taken_all() const {
+  return state_->bytes->peer_has_taken_all();
+}
+
 WebSocket open_accepted(std::shared_ptr<ByteStream> bytes, std::size_t message_limit) {
   beast::http::request<beast::http::empty_body> handshake(beast::http::verb::get, "/", 11);
   handshake.set("host", "localhost");

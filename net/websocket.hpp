@@ -43,6 +43,7 @@ class WebSocket {
 
   const std::shared_ptr<CancellationSignal>& peer_gone() const;
   std::size_t signs_of_life() const;  // grows with any frame, pings and pongs too, and within long ones
+  bool peer_has_taken_all() const;    // its machine has; the program may read nothing for now
 
   struct State;
   explicit WebSocket(std::shared_ptr<State> state) : state_(std::move(state)) {}

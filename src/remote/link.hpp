@@ -55,6 +55,10 @@ class Link {
   void expect_silence(std::chrono::seconds duration);
 
   SteadyTime last_heard();  // as exactly as somebody has looked
+  bool peer_is_silent();    // for longer than it may be
+
+  // One that cannot be reached has not; one whose program is busy has.
+  bool peer_has_taken_all() const { return socket_.peer_has_taken_all(); }
 
   // A send can fail on a connection whose peer has just ended the session. Gives that end where it has
   // arrived, else `error`.
@@ -68,7 +72,6 @@ class Link {
   Task<> close_session(std::string reason);
   Task<Result<>> written(Task<Result<>> writing, std::string_view failed);
   Task<bool> wait_while_heard(TaskHandle writing);  // false when the peer fell silent first
-  bool peer_is_silent();
 
   WebSocket socket_;
   ShareLimits limits_;

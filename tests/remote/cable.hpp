@@ -24,6 +24,7 @@ class Cable {
 
   void cut_after(int pieces) { pieces_left_ = pieces; }  // the next piece is lost with its connection; once
   void stall() { stalled_ = true; }                      // this connection stays open, and carries nothing
+  void hold(bool is_held) { is_held_ = is_held; }        // for now it carries nothing
   void slow_down() { is_slow_ = true; }                  // so that a large document has its sender wait
   int cuts() const { return cuts_; }
   int connections() const { return connections_; }
@@ -55,6 +56,8 @@ class Cable {
   }
 
   bool carry(int holder, int requester) {
+    if (is_held_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (is_held_) return true;
     pollfd ends[] = {{holder, POLLIN, 0}, {requester, POLLIN, 0}};
     if (poll(ends, 2, 10) <= 0 || stalled_) return true;
     return (!ends[0].revents || pass_on_piece(holder, requester)) &&
@@ -78,7 +81,7 @@ class Cable {
   std::atomic<std::uint16_t> far_port_ = 0;
   std::atomic<int> pieces_left_ = -1, cuts_ = 0, connections_ = 0;
   std::atomic<std::int64_t> carried_ = 0;
-  std::atomic<bool> stalled_ = false, is_slow_ = false;
+  std::atomic<bool> stalled_ = false, is_held_ = false, is_slow_ = false;
   std::jthread thread_{[this](const std::stop_token& stop) { run(stop); }};
 };
 

@@ -7,6 +7,7 @@
 #include "signing/token_choice.hpp"
 #include "tests/remote/cable.hpp"
 #include "tests/support/paired_machines.hpp"
+#include "tests/support/private_network.hpp"
 #include "tests/support/raw_client.hpp"
 #include "tests/support/sample_pdf.hpp"
 
@@ -73,6 +74,17 @@ class Sharing : public ::testing::Test, protected Surroundings, protected Paired
     return soon([this] {
       requester.link_time += 45;
       return requester.borrowed_tokens().at(0).status == "reconnecting";
+    });
+  }
+
+  // Whether or not it keeps the old one. The holder's kernel may take 200 ms to acknowledge what it was sent.
+  bool requester_looks_for_another_link() {
+    return soon([this] {
+      std::this_thread::sleep_for(250ms);
+      const auto news = requester.state->board.take_events();
+      if (!news.empty() && std::holds_alternative<Reconnecting>(news.back())) return true;
+      requester.link_time += 45;
+      return false;
     });
   }
 };
@@ -352,6 +364,68 @@ TEST_F(Sharing, a_link_that_falls_silent_is_replaced) {
   EXPECT_TRUE(requester_notices_silence());
   EXPECT_TRUE(holder_notices_silence());
   EXPECT_TRUE(soon([&] { return sign() == "signed"; }));
+}
+
+TEST_F(Sharing, goes_on_with_a_holder_that_was_silent_while_its_token_signed) {
+  requester.state->limits.absence = 1h * 24 * 365;  // time moves on until the silence is noticed
+  pair();
+  holder.backend->when_signing = [this] {
+    ++signatures_made;
+    cable.hold(true);
+    EXPECT_TRUE(requester_looks_for_another_link());
+    cable.hold(false);
+  };
+  EXPECT_EQ(sign(), "signed");
+  EXPECT_EQ(cable.connections(), 1);
+  EXPECT_TRUE(requester.can_sign_remotely());
+
+  holder.backend->when_signing = [this] {
+    ++signatures_made;
+    cable.stall();
+    EXPECT_TRUE(requester_looks_for_another_link());
+  };
+  auto outcome = std::async(std::launch::async, [this] { return sign(); });
+  ASSERT_TRUE(soon([&] { return signatures_made == 2; }));
+  EXPECT_TRUE(holder_notices_silence());
+  EXPECT_EQ(outcome.get(), "signed");
+  EXPECT_EQ(cable.connections(), 2);
+  EXPECT_EQ(signatures_made, 2);
+}
+
+TEST_F(Sharing, gives_up_a_holder_that_stays_silent) {
+  requester.state->limits.absence = requester.state->limits.silence;  // the rest would pass in real time
+  pair();
+  holder.backend->when_signing = [this] {
+    cable.stall();
+    ++signatures_made;
+  };
+  auto outcome = std::async(std::launch::async, [this] { return sign(); });
+  ASSERT_TRUE(soon([&] { return signatures_made == 1; }));
+  EXPECT_TRUE(requester_notices_silence());
+  EXPECT_EQ(outcome.get(), "remote_disconnected");
+}
+
+struct OwnNetwork {
+  const bool is_there = enter_private_network();
+};
+class SharingInOwnNetwork : protected OwnNetwork, public Sharing {};
+
+// After a long break the kernel would be slow to try the old one again.
+TEST_F(SharingInOwnNetwork, goes_on_by_a_new_link_when_the_line_is_back) {
+  if (!is_there) GTEST_SKIP() << "no private network here";
+  requester.state->limits.absence = 1h * 24 * 365;
+  pair();
+  requester.user->follow([](auto&) {
+    EXPECT_EQ(std::system("ip link set lo down"), 0);
+    return approval(SigningSetup::PIN);
+  });
+  auto outcome = std::async(std::launch::async, [this] { return sign(); });
+  EXPECT_TRUE(requester.user->wait_for_dialogs(2));
+  EXPECT_TRUE(requester_looks_for_another_link());
+  EXPECT_EQ(requester.borrowed_tokens().at(0).status, "reconnecting") << "the old one was kept";
+  EXPECT_EQ(std::system("ip link set lo up"), 0);
+  EXPECT_TRUE(holder_notices_silence());
+  EXPECT_EQ(outcome.get(), "signed");
 }
 
 TEST_F(Sharing, hears_the_other_machine_behind_a_large_document_on_a_slow_line) {

@@ -62,8 +62,7 @@ class RequesterSession {
       if (link_end_.code != LINK_LOST) co_return;
 
       const SteadyTime last_heard = link_->last_heard();
-      link_.reset();
-      tokens_.mark_reconnecting();
+      if (!holder_may_be_signing()) lose_link();
       state_.active_share.report(stop_, share_event::Reconnecting{name});
       co_await run_beside(answer_while_reconnecting(last_heard + state_.limits.absence),
                           [this](TaskHandle) { return await_holder(); });
@@ -76,7 +75,7 @@ class RequesterSession {
     std::optional<Deadline> next_look;
     trust(executor);  // the peer has proven itself
     Result<> step;
-    if (pending_) step = co_await send_pending();
+    if (pending_ && !is_sent_) step = co_await send_pending();
     while (step) {
       if (!next_look) next_look.emplace(executor, state_.limits.look_around);
       Event& work = asking_ ? asking_->dialog.closed() : tokens_.requests().ready();
@@ -136,6 +135,7 @@ class RequesterSession {
     }
     auto sent = co_await link_->send(
         std::visit([this](auto& operation) { return approved(operation); }, pending_->operation));
+    is_sent_ = sent.has_value();
     if (sent || sent.error().code != MESSAGE_TOO_LARGE) co_return sent;
     pending_->reply.send(pass_on(sent));
     pending_.reset();
@@ -196,7 +196,20 @@ class RequesterSession {
     return {};
   }
 
-  // ---- After a lost link
+  // ---- While the holder is silent or gone
+
+  // Some holders read nothing while their token signs, and then go on where they were. When what we have sent
+  // has not reached its machine, that one is gone: its old connection might come back to life minutes after
+  // the line has, and a new one serves it at once.
+  bool holder_may_be_signing() {
+    return pending_ && is_sent_ && link_->peer_is_silent() && link_->peer_has_taken_all();
+  }
+
+  void lose_link() {
+    link_.reset();
+    is_sent_ = false;
+    tokens_.mark_reconnecting();
+  }
 
   // What is asked for now is refused, and so is at once what the person refuses. What they approve waits for
   // the holder, but not for ever.
@@ -228,12 +241,17 @@ class RequesterSession {
   }
 
   Task<> resume_with_holder(Channel<Newcomer>& newcomers) {
-    while (!link_) {
-      Newcomer newcomer = *co_await newcomers.receive();
+    const auto executor = co_await asio::this_coro::executor;
+    while (!link_ || link_->peer_is_silent()) {
+      if (link_ && state_.limits.clock() - link_->last_heard() >= state_.limits.absence) lose_link();
+      Deadline next_look(executor, state_.limits.look_around);
+      if (co_await first_of(newcomers.ready(), next_look.passed()) == 1) continue;
+      Newcomer newcomer = *newcomers.take();
       const ExpectedSequences sequences{sequence_, pending_ ? sequence_ + 1 : sequence_};
       if (!co_await answer_resume(state_, share_, grant_, sequences, newcomer)) continue;
       sequence_ = newcomer.resume.expected_sequence;
       tokens_.set_remote_session_quota(newcomer.resume.remaining_signatures);
+      lose_link();
       link_.emplace(std::move(newcomer.link));
     }
   }
@@ -249,6 +267,7 @@ class RequesterSession {
 
   std::optional<Asking> asking_;
   std::optional<RemoteSignRequest> pending_;
+  bool is_sent_ = false;        // what is pending, on this link
   std::uint64_t sequence_ = 1;  // of the pending operation, or else of the next
   ListedTokens tokens_{state_, share_.request, grant_.clock};
 };
