@@ -51,6 +51,10 @@ ServiceError remote_reconnecting_error() {
   return service_error("remote_reconnecting", "token từ xa đang kết nối lại; hãy thử lại sau");
 }
 
+ServiceError wrong_temporary_pin_error() {
+  return service_error("remote_approval_incorrect_pin", "PIN tạm của phiên chia sẻ không đúng");
+}
+
 void prune_expired_remote_tokens(RemoteTokenRegistry& registry) {
   std::unique_lock lock(registry.mutex);
   std::erase_if(registry.entries, [](const auto& entry) { return has_ended(entry.second); });

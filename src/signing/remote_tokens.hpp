@@ -58,6 +58,7 @@ struct RemoteTokenRegistry {
 
 ServiceError remote_disconnected_error();
 ServiceError remote_reconnecting_error();
+ServiceError wrong_temporary_pin_error();
 
 // Both machines check which certificate signed, and say the same when it is another.
 inline constexpr std::string_view REMOTE_CERTIFICATE_CHANGE =

@@ -258,10 +258,10 @@ TEST_F(BridgeLease, of_a_shared_token_tells_a_refused_pin_from_a_wrong_one) {
   EXPECT_EQ(bridge.history().at(0).error_code, std::nullopt);
   EXPECT_THAT(bridge.user->errors(), IsEmpty());
 
-  bridge.backend->signing_failure = ServiceError{"remote_approval_incorrect_pin", "mistyped"};
+  bridge.backend->signing_failure = ServiceError{"remote_approval_incorrect_pin", "the holder's words"};
   EXPECT_EQ(post(SIGN_PATH, request), "400 remote_approval_incorrect_pin");
   EXPECT_EQ(bridge.history().at(0).state, State::failed);
-  EXPECT_THAT(bridge.user->errors(), ElementsAre("mistyped"));
+  EXPECT_THAT(bridge.user->errors(), ElementsAre("PIN tạm của phiên chia sẻ không đúng"));
 
   set_telemetry_sender(nullptr);
   EXPECT_THAT(events,

@@ -123,9 +123,11 @@ Task<Result<TokenSignature>> sign_with_lease(BridgeCall call, const AgentSignReq
   auto signature = checked_signature(std::move(answered), *token);
   if (lease->pin && !signature && signature.error().code == "pin_incorrect")
     forget_refused_pin(call.service.tokens.pin_cache, token->token_id, *lease->pin);
-  // A program has no word for this PIN: it could only say that the token has failed.
-  if (!signature && signature.error().code == "remote_approval_incorrect_pin")
-    call.service.ui->notify_error(signature.error().message);
+  // A program has no word for this PIN: it could only say that the token has failed. The other machine could
+  // send the same code with a text of its own.
+  const ServiceError wrong_pin = wrong_temporary_pin_error();
+  if (!signature && signature.error().code == wrong_pin.code)
+    call.service.ui->notify_error(wrong_pin.message);
   // A row that cannot be closed now is closed by the reconciliation; the signature is made either way.
   std::ignore = close_request(call.service, *request_id, signature);
   co_return signature;

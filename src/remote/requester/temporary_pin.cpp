@@ -76,7 +76,7 @@ Result<> TemporaryPinDialog::verdict(const SecretText& pin) {
   if (!answer->approved) return failure("remote_approval_rejected", "người dùng đã từ chối xác thực PIN tạm");
   if (!answer->pin) return no_pin();
   if (!equal_in_constant_time(answer->pin->as_bytes(), pin.as_bytes()))
-    return failure("remote_approval_incorrect_pin", "PIN tạm của phiên chia sẻ không đúng");
+    return std::unexpected(wrong_temporary_pin_error());
   return {};
 }
 
