@@ -93,7 +93,7 @@ class LiveInventoryTest : public ::testing::Test {
   const Sha256 digest = sha256(as_bytes("tờ khai"));
 
   std::optional<PrivatePcscd> daemon;
-  std::optional<VirtualReader> reader, other_reader;
+  std::optional<VirtualReader> reader, other_reader;  // for the cards above, which outlive them
   TokenSource tokens;
   std::shared_ptr<TokenMonitorShared> monitor = std::make_shared<TokenMonitorShared>();
   std::atomic<int> repaints = 0;
@@ -137,9 +137,9 @@ TEST_F(LiveInventoryTest, follows_tokens_that_come_and_go) {
 // An identity card, and the program that logged in to it once.
 TEST_F(LiveInventoryTest, leaves_a_card_of_another_kind_to_its_program) {
   testing::OtherCard identity_card;
-  other_reader.emplace(identity_card, VirtualReader::SECOND_PORT);
-  other_reader->insert();
-  ASSERT_TRUE(other_reader->wait_until_powered());
+  VirtualReader its_reader(identity_card, VirtualReader::SECOND_PORT);
+  its_reader.insert();
+  ASSERT_TRUE(its_reader.wait_until_powered());
   const auto context = establish_pcsc_context().value();
   auto connected = connect_pcsc_card(context, "Virtual PCD 00 01");
   ASSERT_TRUE(testing::wait_until([&] {  // the daemon still reads who the card is
@@ -161,7 +161,7 @@ TEST_F(LiveInventoryTest, leaves_a_card_of_another_kind_to_its_program) {
   EXPECT_EQ(program->transmit(use), done);
 
   const auto epoch = tokens.inventory->token_epoch.load();
-  other_reader->remove();
+  its_reader.remove();
   std::this_thread::sleep_for(1s);
   EXPECT_EQ(tokens.inventory->token_epoch, epoch) << "and our tokens stay as they are";
 }
@@ -177,8 +177,8 @@ TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_i
   const TokenMonitorStatus expired{Phase::failed, "chứng thư đã hết hạn: VIRI-CA · An Phát (" + date +
                                                       "); hãy liên hệ nơi cấp chứng thư số để gia hạn"};
   start_monitor();
-  reader.emplace(old_card);
-  reader->insert();
+  VirtualReader old_reader(old_card);
+  old_reader.insert();
   wait_until(0, expired);
 
   other_card.oversleep(FOR_GOOD);  // it may hold the new one
@@ -188,12 +188,12 @@ TEST_F(LiveInventoryTest, names_a_company_whose_certificate_has_expired_unless_i
   other_reader->remove();
   wait_until(0, expired);
 
-  other_reader.emplace(renewed_card, VirtualReader::SECOND_PORT);
-  other_reader->insert();
+  VirtualReader renewed_reader(renewed_card, VirtualReader::SECOND_PORT);
+  renewed_reader.insert();
   wait_until(1, expired);
-  reader->remove();
+  old_reader.remove();
   wait_until(1);
-  other_reader->remove();
+  renewed_reader.remove();
   wait_until(0);
 }
 
