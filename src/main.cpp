@@ -45,6 +45,13 @@ void allow_many_connections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// A crash would write our memory to the disk, PINs included. Unlike 0, a limit of 1 also holds where the
+// desktop has a program that collects crashes.
+void leave_no_core_file() {
+  constexpr rlimit TOO_SMALL{1, 1};
+  setrlimit(RLIMIT_CORE, &TOO_SMALL);
+}
+
 ExitCode start(const std::vector<std::string>& arguments) {
   if (const auto registered = register_pkcs11_module(); !registered)
     complain("Không thể tự đăng ký PKCS#11 cho user hiện tại: {}", registered.error().message);
@@ -94,6 +101,7 @@ ExitCode start(const std::vector<std::string>& arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  leave_no_core_file();
   std::signal(SIGPIPE, SIG_IGN);  // a reader that has gone is an error to handle, not our end
   allow_many_connections();
   const ExitCode code = start({arguments + 1, arguments + count});
