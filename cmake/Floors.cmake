@@ -4,6 +4,12 @@ add_compile_options(-U__DEPRECATED)
 add_compile_definitions(
   BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION BOOST_ASIO_NO_DEPRECATED)
 
+# Strangers' data is read beside PINs, so a step out of bounds ends the program before it can be made use of.
+# The C library's own checks (_FORTIFY_SOURCE) need optimised code.
+add_compile_options(-fstack-protector-strong)
+add_compile_definitions(_GLIBCXX_ASSERTIONS $<$<CONFIG:Release,RelWithDebInfo,MinSizeRel>:_FORTIFY_SOURCE=2>)
+add_link_options(LINKER:-z,now)
+
 # The PKCS#11 module is loaded by other programs, so the sanitizer's runtime must be a library of its own.
 if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
   execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-${CMAKE_SYSTEM_PROCESSOR}.so
